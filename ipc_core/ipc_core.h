@@ -188,8 +188,8 @@ inline constexpr uint32_t kConnectNodeInheritBroker = 2;
 // This node's broker becomes the other node's broker too. The other node must connect with
 // `kConnectNodeInheritBroker`.
 inline constexpr uint32_t kConnectNodeShareBroker = 4;
-// This node asks its broker to allocate the shared memory that it needs. Set this flag in processes
-// that can't allocate shared memory themselves.
+// This node never allocates shared memory itself, but asks its broker for it. Set this flag in
+// processes that aren't allowed to allocate shared memory.
 inline constexpr uint32_t kConnectNodeToAllocationDelegate = 8;
 // The other process is untrusted. This node ignores the name that the other node claims to have,
 // and never introduces it to other nodes. The node link ends when the other node exceeds one of the
@@ -241,11 +241,11 @@ inline constexpr uint32_t kTrapAboveMinLocalBytes = 16;
 // This condition is true only at the moment when a parcel arrives. Parcels that arrived before the
 // trap was installed don't count.
 inline constexpr uint32_t kTrapNewLocalParcel = 128;
-// Set only in events, if the handler is called from within a function of `IpcCoreApi`. Otherwise,
-// one of the driver's own threads calls the handler.
+// Says that the handler was called from within a function of `IpcCoreApi`, and not by one of the
+// driver's own threads. Set only in events.
 inline constexpr uint32_t kTrapWithinApiCall = 512;
 
-// A flag for `Trap`, which makes it remove a trap instead of installing one.
+// A flag for `Trap`: removes a trap instead of installing one.
 inline constexpr uint32_t kTakeTrapBack = 1;
 
 struct TrapConditions {
@@ -361,9 +361,10 @@ struct IpcCoreApi {
   // `num_bytes` holds the number of bytes to reserve, and receives the number that was reserved.
   Result (*BeginPut)(Handle portal, uint32_t flags, const void* options, void** data,
                      size_t* num_bytes, Transaction* transaction);
-  // Ends a two-phase put: sends the parcel with the first `num_bytes_produced` bytes, and with
-  // `handles` as in `Put`. If `BeginPut` has reserved fewer bytes, returns `kInvalidArgument`. The
-  // caller can then call `EndPut` again.
+  // Ends a two-phase put: sends the first `num_bytes_produced` bytes together with the portals and
+  // boxes in `handles`, for which the rules of `Put` apply. Returns `kInvalidArgument` if
+  // `num_bytes_produced` is higher than the number of reserved bytes. The caller can then call
+  // `EndPut` again.
   Result (*EndPut)(Handle portal, Transaction transaction, size_t num_bytes_produced,
                    const Handle* handles, size_t num_handles, uint32_t flags, const void* options);
 
@@ -371,12 +372,12 @@ struct IpcCoreApi {
   // that parcel. If `parcel` isn't null, it receives a handle to the parcel.
   //
   // Before the call, `num_bytes` and `num_handles` must hold the sizes of the caller's buffers. A
-  // null pointer stands for a size of 0. After the call, they hold the numbers of bytes and handles
-  // that were taken. If the function returns `kResourceExhausted`, they hold the sizes that are
-  // needed.
+  // null pointer stands for a size of 0. After the call, `num_bytes` and `num_handles` hold the
+  // numbers of bytes and handles that were taken. If the function returns `kResourceExhausted`,
+  // they hold the sizes that are needed.
   //
-  // Returns `kUnavailable` if no parcel has arrived, `kNotFound` if none will arrive any more, and
-  // `kAlreadyExists` during a two-phase get that isn't overlapped.
+  // Returns `kUnavailable` if no parcel has arrived, and `kNotFound` if none will arrive any more.
+  // Returns `kAlreadyExists` during a two-phase get that has begun without `kBeginGetOverlapped`.
   Result (*Get)(Handle source, uint32_t flags, const void* options, void* data, size_t* num_bytes,
                 Handle* handles, size_t* num_handles, Handle* parcel);
 
@@ -424,9 +425,9 @@ struct IpcCoreApi {
 Result IpcCoreGetApi(IpcCoreApi* api);
 
 // Returns true while this process still forwards parcels for portals that it has closed, merged or
-// sent to another node. That work ends by itself once the other nodes have answered, provided that
-// the driver still delivers messages. If the process exits earlier, parcels that it has put on
-// these portals may be lost.
+// sent to another node. If the process exits during this time, parcels that it has put on these
+// portals may be lost. The forwarding ends by itself after an exchange of messages with the other
+// nodes, for which the driver must keep working.
 bool HasUnfinishedRoutes();
 
 static_assert(sizeof(SharedMemoryInfo) == 16 && sizeof(TransportActivityOptions) == 16 &&

@@ -310,8 +310,9 @@ TEST_F(IpcCoreTest, MergeJoinsThePeersOfUnusedPortals) {
   EXPECT_EQ(Api().MergePortals(c, b_, 0, nullptr), kFailedPrecondition);
   ASSERT_EQ(EndGet(b_, lent, kEndGetAbort), kOk);
 
-  // The parcel "early" still waits at `b_` when `a_` is closed. So after the merge, `a_` and `d`
-  // can't be linked directly any more. The merged portals must still forward the parcel to `d`.
+  // Close `a_` while the parcel "early" still waits at `b_`. The route of `d` then can't be
+  // shortened to lead directly to `a_`. So the merged portals `b_` and `c` must forward the parcel
+  // to `d` themselves.
   CloseA();
   ASSERT_EQ(traps_.Add(c, "merged", {.flags = kTrapDead}), kOk);
   ASSERT_EQ(Api().MergePortals(c, std::exchange(b_, d), 0, nullptr), kOk);

@@ -5,21 +5,22 @@
 
 namespace ipc_core {
 
-// The type of a link between two routers, as the router at one end sees it. `route/router.h` has
-// pictures of routes and their links.
+// The type of a link between two routers, as the router at one end sees it. Each route has one
+// central link. "Outward" means toward the central link, and "inward" means away from it, toward a
+// portal. `route/router.h` has pictures of this.
 enum class LinkType : uint32_t {
-  // The link between the two halves of a route. It leads outward from both of its routers.
+  // The link between the two halves of a route. It leads outward for both of its routers.
   kCentral = 0,
-  // Leads from a proxy inward, to the next router on the way to the portal.
+  // Leads inward: from a proxy to the next router on the way to the portal.
   kPeripheralInward = 1,
-  // A `kPeripheralInward` link as the router at its other end sees it: it leads outward, to the
-  // proxy.
+  // Leads outward: from a router to the proxy from which its parcels come. The proxy sees the same
+  // link as `kPeripheralInward`.
   kPeripheralOutward = 2,
   // Connects the routers of two portals that were merged.
   kBridge = 3,
 };
 
-// Returns true if the link leads outward, which means toward the other end of the route. Inbound
+// Returns true if the link leads outward, toward the portal at the other end of the route. Inbound
 // parcels arrive over outward links.
 constexpr bool IsOutward(LinkType type) {
   return type == LinkType::kCentral || type == LinkType::kPeripheralOutward;

@@ -30,8 +30,8 @@ class DriverObject {
   DriverObject& operator=(DriverObject&& other) noexcept;
   ~DriverObject() { reset(); }
 
-  // Rebuilds an object that the other node has turned into `data` and `handles` with `Serialize`.
-  // Consumes `handles`. Returns an empty object if that fails.
+  // Recreates an object from the `data` and `handles` that `Serialize` has written on the other
+  // node. Consumes `handles`. Returns an empty object on failure.
   static DriverObject Deserialize(const DriverTransport& transport, std::span<const uint8_t> data,
                                   std::span<const DriverHandle> handles);
 
@@ -42,9 +42,9 @@ class DriverObject {
   void reset();
   [[nodiscard]] DriverHandle release() { return std::exchange(handle_, kInvalidDriverHandle); }
 
-  // `IsSerializable` returns true if the object can be sent over at least some kind of transport.
-  // `CanTransmitOn` returns true if the object can be sent over `transport`. Both return false for
-  // an empty object.
+  // `IsSerializable` returns true if there is any kind of transport over which the object can be
+  // sent. `CanTransmitOn` returns true if the object can be sent over `transport`. Both return
+  // false for an empty object.
   bool IsSerializable() const;
   bool CanTransmitOn(const DriverTransport& transport) const;
 

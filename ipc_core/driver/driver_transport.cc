@@ -31,7 +31,7 @@ Result DriverTransport::Activate(base::scoped_refptr<NodeMessageListener> listen
     state_ = State::kActivating;
     listener_ = std::move(listener);
   }
-  // This reference belongs to the driver. `OnDeactivated` releases it.
+  // The driver owns this reference until it calls `OnDeactivated`.
   AddRef();
   const Result result =
       driver().ActivateTransport(transport_.handle(), handle(), &OnActivity, 0, nullptr);
@@ -46,9 +46,9 @@ Result DriverTransport::Activate(base::scoped_refptr<NodeMessageListener> listen
       return Result::kOk;
     }
   }
-  // `Deactivate` was called while the driver was still activating the transport, and may not have
-  // been ready to deactivate it. So `Deactivate` has only changed `state_`, and the driver is told
-  // here.
+  // Another thread has called `Deactivate` while the driver was activating the transport. At that
+  // time, the driver may have been unable to deactivate the transport. So `Deactivate` has only
+  // changed `state_`, and the driver is called here.
   driver().DeactivateTransport(transport_.handle(), 0, nullptr);
   return Result::kOk;
 }

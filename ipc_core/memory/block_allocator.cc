@@ -9,10 +9,11 @@ namespace {
 
 // The list of free blocks. The first 32 bits of block 0 and of every free block are a header:
 //
-//   upper 16 bits  The distance to the next free block, minus 1. With this encoding, a region
-//                  of zeros already links each block to the next. Block 0 ends the list.
-//   lower 16 bits  Only in block 0: counts the changes of the list. A compare-and-swap then fails
-//                  even if the same block has become the first one again in the meantime.
+//   upper 16 bits  The distance to the next free block, minus 1. So in a region of zeros, each
+//                  block is already linked to the next. Block 0 ends the list.
+//   lower 16 bits  In block 0: the number of changes of the list. Because of this number, a
+//                  compare-and-swap fails if the list has changed in the meantime, even if the
+//                  same block is at its front again. Unused in other blocks.
 
 int NextFreeBlock(int index, uint32_t header) {
   return index + 1 + static_cast<int16_t>(header >> 16);

@@ -28,12 +28,12 @@ class BufferPool {
   bool AddBlockBuffer(BufferId id, DriverMemoryMapping mapping,
                       std::span<const BlockAllocator> allocators);
 
-  // Returns the fragment that `descriptor` names. It is pending if the buffer hasn't arrived, and
-  // null if the range isn't within the buffer.
+  // Returns the fragment that `descriptor` names. Returns a pending fragment if its buffer hasn't
+  // arrived from the other node yet, and a null fragment if the range isn't within the buffer.
   Fragment GetFragment(const FragmentDescriptor& descriptor);
 
-  // Allocates a block of the smallest available block size that is at least `size`. Returns null if
-  // no block of that size is free.
+  // Allocates a block of at least `size` bytes. Takes it from the smallest blocks in the pool that
+  // are large enough. Returns null if none of these is free.
   Fragment AllocateBlock(size_t size);
   bool FreeBlock(const Fragment& fragment);
 

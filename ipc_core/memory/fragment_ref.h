@@ -15,8 +15,9 @@ class NodeLinkMemory;
 // To give the other node a reference, put `FragmentRef(ref).Release()` into a message. The other
 // node then creates its `FragmentRef` from the descriptor.
 //
-// While a fragment is pending, its memory hasn't arrived on this node. So copying or destroying a
-// `FragmentRef` doesn't change the reference count then.
+// A fragment is pending as long as its memory hasn't arrived on this node. During that time, this
+// node can't change the reference count, so copying or destroying a `FragmentRef` leaves it as it
+// is.
 class FragmentRef {
  public:
   FragmentRef();

@@ -35,8 +35,8 @@ constexpr uint64_t kFirstSublinkId = kMaxInitialPortals;
 constexpr size_t kMinBlocksPerBuffer = 8;
 // The size of each buffer that this node adds is a multiple of this number of bytes.
 constexpr size_t kBufferGranularity = 64 << 10;
-// Buffers are added for the bytes of parcels until all blocks of the needed size together have this
-// many bytes.
+// If all blocks of one size together have this many bytes, no further buffer with blocks of this
+// size is added for the bytes of parcels.
 constexpr size_t kPayloadCapacityPerBlockSize = 2 << 20;
 constexpr size_t kMinBestEffortSize = 4096;
 
@@ -97,9 +97,9 @@ NodeLinkMemory::NodeLinkMemory(base::scoped_refptr<Node> node, LinkSide side,
     : node_(std::move(node)),
       side_(side),
       counts_ids_locally_(node_->capabilities() & remote_capabilities & kCapabilityLocalIds),
-      // On a link to an untrusted peer, the buffers that this node adds count toward the peer's
-      // limits, too. So this node adds none for the bytes of parcels, which can also be sent in
-      // messages.
+      // On a link to an untrusted peer, this node adds no buffers for the bytes of parcels, because
+      // they would count toward the peer's limits. If there is no free block, the bytes are sent in
+      // the message instead.
       grows_for_payloads_(!(node_->memory_flags() & kMemoryFixedParcelCapacity) && !budget),
       primary_buffer_(primary_buffer),
       budget_(std::move(budget)),

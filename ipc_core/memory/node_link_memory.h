@@ -59,14 +59,15 @@ class NodeLinkMemory : public base::RefCountedThreadSafe<NodeLinkMemory> {
   SublinkId AllocateSublinkIds(size_t count);
   BufferId AllocateBufferId();
 
-  // Returns the fragment that `descriptor` names. It is pending if its buffer hasn't arrived, and
-  // null if the range isn't within the buffer.
+  // Returns the fragment that `descriptor` names. Returns a pending fragment if its buffer hasn't
+  // arrived from the other node yet, and a null fragment if the range isn't within the buffer.
   Fragment GetFragment(const FragmentDescriptor& descriptor);
 
   // Allocates a block of at least `size` bytes. Returns null if none is free.
   Fragment AllocateFragment(size_t size);
-  // Allocates a block for `size` bytes, or the largest smaller block that is free. Never returns a
-  // block of less than 4096 bytes, and returns null if `size` is 2048 or less.
+  // Allocates a block of at least `size` bytes. If none is free, allocates the largest free block
+  // that is smaller. Uses only blocks of 4096 bytes or more. Returns null if none of these is free,
+  // or if `size` is 2048 or less.
   Fragment AllocateFragmentBestEffort(size_t size);
   // Frees a block, whichever of the two nodes has allocated it.
   bool FreeFragment(const Fragment& fragment);

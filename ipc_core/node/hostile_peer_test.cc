@@ -277,8 +277,8 @@ TEST(UntrustedPeerTest, EachLimitCanBeReachedAndEndsTheLinkWithOneLineBeyond) {
     size_t allowed;
     void (*step)(Scene&, size_t index);
   } kLimits[] = {
-      // The primary buffer and the route of the initial portals already count before the first
-      // step.
+      // Before the first step, the primary buffer and the route of the initial portals already
+      // count toward the limits.
       {"32 shared buffers", 31, [](Scene& s, size_t i) { s.ShareBuffer(1 + i, 64, 512); }},
       {"4194304 bytes of shared memory", 2,
        [](Scene& s, size_t i) { s.ShareBuffer(1 + i, 4096, (2 << 20) - (64 << 10)); }},
@@ -295,8 +295,9 @@ TEST(UntrustedPeerTest, EachLimitCanBeReachedAndEndsTheLinkWithOneLineBeyond) {
       {"8388608 bytes held", 8,
        [](Scene& s, size_t) { Put(s.attacked.portal_b, std::string((1 << 20) - 104, 'x')); }},
       {"8388608 bytes held", 32768, [](Scene& s, size_t) { Put(s.attacked.portal_b, ""); }},
-      // A parcel also counts while the server waits for an earlier parcel, for the other parts of
-      // the parcel, or for the buffer that contains its data.
+      // Parcels also count toward the limit while the server can't deliver them yet. In the next
+      // three cases, the server waits for an earlier parcel, for the other parts of the parcel, and
+      // for the buffer that contains the parcel's data.
       {"8388608 bytes held", 32768,
        [](Scene& s, size_t i) { s.Send({{.sequence_number = i + 1}}); }},
       {"8388608 bytes held", 32768,
@@ -307,13 +308,13 @@ TEST(UntrustedPeerTest, EachLimitCanBeReachedAndEndsTheLinkWithOneLineBeyond) {
        [](Scene& s, size_t i) {
          s.Send({{.parcel_fragment = {BufferId{1 + i}, 64, 64}}});
        }},
-      // A payload in shared memory counts too.
+      // The bytes of a parcel also count toward the limit if they are in shared memory.
       {"8388608 bytes held", 8,
        [](Scene& s, size_t) {
          s.Send({{.parcel_fragment = {BufferId{1}, 0, (1 << 20) - 96}}});
        }},
-      // The server gets a portal whose link state is in a buffer that never arrives. It waits for
-      // the buffer even after the portal's route has ended.
+      // The server gets a portal whose link state is in a buffer that never arrives. Even after the
+      // portal's route has ended, the server keeps waiting for the buffer, which takes memory.
       {"8388608 bytes held", 32000,
        [](Scene& s, size_t i) {
          for (size_t n = 0; n < (i < 32000 ? 1 : 1000); ++n) {
@@ -459,9 +460,9 @@ TEST(UntrustedPeerTest, CannotPutPortalsIntoEachOther) {
 
 TEST(UntrustedPeerTest, CannotEndOneOfTwoJoinedPortalsBehindTheOthersBack) {
   Scene scene(kConnectNodeToUntrustedPeer);
-  // The descriptors make the two portals each other's peers. They say that the second portal has
-  // already sent one parcel, so the first portal waits for that parcel. It would have to come
-  // through the untrusted peer.
+  // The descriptors make the two portals each other's peers. They also say that the second portal
+  // has sent a parcel that the first portal hasn't received. So the first portal waits for this
+  // parcel, which only the untrusted peer could deliver.
   scene.Send({.types = {kPortal, kPortal},
               .routers = {{.new_sublink = SublinkId{50}},
                           {.new_sublink = SublinkId{51},
@@ -534,8 +535,8 @@ void RunTraffic(Scene& scene, std::mt19937& random, const std::function<void()>&
         attached = {BoxDriverObject(node, scene.Blob())};
         break;
       case 2:
-        // The portal is sent only over the initial route. Over another route, it might end up in
-        // its own queue.
+        // Send the portal only over the initial route. If it were sent over another route, the
+        // parcel could end up in the queue of the very portal that it contains.
         if (!portals.empty() && Put(initial, "", {portals.back()}) == Result::kOk) {
           portals.pop_back();
         }

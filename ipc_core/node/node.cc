@@ -262,12 +262,12 @@ void Node::EstablishLinkWithoutAsking(const NodeLink* asker, const NodeName& nam
   first_broker->RequestIntroduction(name);
 }
 
-// Returns the brokers that can be asked for a link to another node, in the order in which they
-// should be asked. Leaves out `asker`, from which the request came.
+// Returns the brokers that can be asked for a link to another node, in the order in which to ask
+// them. Leaves out `asker`, from which the request came.
 //
 // If two nodes ask for each other at the same time, both should ask the same broker, because two
-// brokers could give them different links. So brokers to which this node was introduced come last.
-// The broker that made the introduction comes before them, and usually knows the wanted node too.
+// brokers could give them different links. So brokers that another broker has introduced come last
+// on every node. Both nodes then usually begin with the broker that made the introductions.
 std::vector<LinkRef> Node::BrokersToAskLocked(const NodeLink* asker) const {
   if (broker_link_) return {broker_link_};
   std::vector<LinkRef> brokers;
@@ -300,8 +300,8 @@ void Node::AcceptIntroduction(NodeLink& broker, LinkRef link) {
 
 void Node::NotifyIntroductionFailed(NodeLink& broker, const NodeName& name) {
   if (type_ == NodeType::kBroker) return StopWaitingFor(broker, name);
-  // A non-broker asks only its own broker, so there is no other broker to try. If its own broker
-  // has passed the request on, the rejection may come from another one.
+  // A non-broker asks only its own broker, so there is no other broker to try. `broker` may be a
+  // different one, to which the node's own broker has passed the request on.
   FinishIntroduction(name, nullptr);
 }
 

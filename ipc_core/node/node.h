@@ -28,19 +28,18 @@ class NodeMessage;
 // A link to another node, and the way in which this node got to know that node.
 struct NodeConnection {
   base::scoped_refptr<NodeLink> link;
-  // The link to the broker that has connected the two nodes with each other. If the other node is
-  // itself a broker and this node has connected to it, this is `link`. If this node is the other
-  // node's broker, this is null.
+  // The link to the broker that has introduced the other node to this one. If the other node is a
+  // broker that was connected without an introduction, equal to `link`. If this node is the other
+  // node's broker, null.
   base::scoped_refptr<NodeLink> broker;
 };
 
 // A process's part in the IPC core. A node has a name and links to other nodes. It gets further
 // links from brokers, which introduce nodes to each other.
 //
-// For each name, only one link is listed, which means that it can be found by this name. Two kinds
-// of links aren't listed: links that a newer link to the same name has replaced, and links to
-// untrusted peers. An unlisted link still carries its routes, and ends when the last of its routes
-// ends.
+// A link is listed if `GetLink` finds it by the other node's name. For each name, only the newest
+// link is listed. Links to untrusted peers are never listed. An unlisted link still carries its
+// routes, and ends when the last of its routes ends.
 //
 // May be used on any thread. A node calls no other object while it holds its lock.
 class Node final : public APIObject {

@@ -285,8 +285,8 @@ bool AreValidFlags(NodeType type, uint32_t flags) {
       flags & (kConnectNodeToBroker | kConnectNodeInheritBroker | kConnectNodeShareBroker);
   if (role == kConnectNodeToBroker) return true;
   if (type == NodeType::kBroker) return role == 0;
-  // After a referral, other nodes can find the new node by its name. An untrusted peer must never
-  // be found by a name.
+  // Both roles lead to a referral. After a referral, other nodes can find the new node by its name,
+  // which must be impossible for an untrusted peer.
   return (role == kConnectNodeInheritBroker || role == kConnectNodeShareBroker) &&
          !(flags & kConnectNodeToUntrustedPeer);
 }

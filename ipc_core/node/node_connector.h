@@ -74,9 +74,9 @@ class NodeConnector : public NodeMessageListener {
   virtual bool OnHandshake(NodeMessage& message) = 0;
   virtual void OnFailed() {}
 
-  // Creates the link on the connector's own transport. The link then receives the transport's
-  // messages instead of the connector. Returns null if the buffer can't be used, or if the other
-  // node has no name or the same name as this node.
+  // Creates the link on the connector's own transport. From then on, the link receives the
+  // transport's messages instead of the connector. Returns null if `primary_buffer` can't be used,
+  // or if the other node has no name or the same name as this node.
   base::scoped_refptr<NodeLink> CreateActiveLink(NodeLink::Ends ends,
                                                  const DriverMemory& primary_buffer);
 

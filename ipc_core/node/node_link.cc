@@ -11,9 +11,9 @@
 namespace ipc_core {
 namespace {
 
-// A link stores the ids of its removed sublinks as ranges. The gaps between these ranges are the
-// ids of sublinks that still exist, and ids that were never used. A link has room for this many
-// gaps of unused ids.
+// A link remembers the ids of its removed sublinks as ranges, which are separated by existing
+// sublinks and by ids that were never used. It keeps at most one range for each existing sublink,
+// and this many more.
 constexpr size_t kMaxUnusedIdGaps = 10'000;
 
 // Each `TellRouter` function passes one kind of message to the router for which the message has
@@ -146,8 +146,8 @@ void NodeLink::RemoveUser() {
 }
 
 void NodeLink::EndIfUnused() {
-  // All routes of the link have ended, but the other node may not have read their last messages
-  // yet. So the transport stays open until it has read them.
+  // All routes of the link have ended, but the other node may not have read the last messages yet.
+  // So the transport stays open until the other node has read everything.
   if (!IsListed() && num_users_ == 0) End(kDeactivateAfterSending);
 }
 
@@ -156,9 +156,9 @@ bool NodeLink::MayBypassTo(const NodeName& target) const {
 }
 
 bool NodeLink::CanBeBypassTargetFor(const NodeLink& inward) const {
-  // If both links of the proxy lead to the same node, that node gets the bypass request over
-  // `inward`. It then looks for the proxy's outward sublink on `inward`, too. So the sublink must
-  // really be there.
+  // If both links of the proxy lead to the same node, that node looks for both sublinks on
+  // `inward`, because the request to bypass the proxy arrives over `inward`. So the proxy's outward
+  // link must be a sublink of `inward`, too.
   return this == &inward || (IsListed() && !inward.is_untrusted_peer() &&
                              remote_node_name() != inward.remote_node_name());
 }
@@ -179,8 +179,8 @@ base::scoped_refptr<RemoteRouterLink> NodeLink::AddRemoteRouterLink(
   }
   if (IsOverBudget()) Deactivate();
   if (!is_added) return nullptr;
-  // If an untrusted peer has already sent subparcels for this id, they were meant for an earlier
-  // route, and are dropped.
+  // An untrusted peer may already have sent parts of parcels for the id `sublink`. They were meant
+  // for an earlier route that used this id, and are dropped.
   if (is_untrusted_peer()) assembler_.DropSubparcels(sublink);
   return link;
 }

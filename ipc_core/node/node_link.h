@@ -110,16 +110,18 @@ class NodeLink final : public NodeMessageListener {
   // even if it has no routes.
   void FinishSetUp() { RemoveUser(); }
 
-  // Returns true if the remote node may ask a router on this node to bypass a proxy by a link to
-  // the node `target`. An untrusted peer may only name this node itself as the target.
+  // The remote node can ask a router on this node to replace its link to a proxy by a direct link
+  // to a router on the node `target` (see `route/router.h`). Returns true if the remote node may
+  // name this target. An untrusted peer may only name this node itself.
   bool MayBypassTo(const NodeName& target) const;
 
-  // Returns true if a proxy on this node can be bypassed. The proxy's outward link is a sublink of
-  // this node link, and its inward link is a sublink of `inward`.
+  // Returns true if a proxy on this node can be bypassed, so that its two neighbours get a direct
+  // link to each other (see `route/router.h`). The proxy's outward link is a sublink of this node
+  // link, and its inward link is a sublink of `inward`.
   //
-  // To bypass the proxy, the node at the other end of `inward` is told the remote node's name and
-  // the sublink's id, and looks for the sublink by these. This function returns false if that node
-  // would find a wrong sublink or none.
+  // The neighbour behind `inward` has to find the other neighbour. For that, it is told the name of
+  // this link's remote node, and the id of the proxy's outward sublink. This function returns false
+  // if these would lead to no router, or to a wrong one.
   bool CanBeBypassTargetFor(const NodeLink& inward) const;
 
   // ---- Routes ----
@@ -135,9 +137,10 @@ class NodeLink final : public NodeMessageListener {
   std::optional<Sublink> GetSublink(SublinkId sublink);
   base::scoped_refptr<Router> GetRouter(SublinkId sublink);
 
-  // Delivers the parcels that arrived for `sublink` before it was added. Parcels from an untrusted
-  // peer aren't kept until then, but dropped. Otherwise, the untrusted peer could send two portals
-  // inside each other's parcels, which nothing would ever free.
+  // Delivers the parcels that arrived for `sublink` before it was added. If they came from an
+  // untrusted peer, they were already dropped. Otherwise, the untrusted peer could send two
+  // portals, each in a parcel that waits for the other portal. Nothing would ever free these
+  // parcels.
   void DeliverParkedParcels(SublinkId sublink);
 
   // Called when a `RemoteRouterLink` of this node link is created or destroyed. If this node link
@@ -152,8 +155,8 @@ class NodeLink final : public NodeMessageListener {
 
   // ---- Sending ----
 
-  // Sends a message, through the broker if the transport can't carry the message's driver objects.
-  // Returns false if it is already certain that the message won't arrive.
+  // Sends a message. If the transport can't carry the message's driver objects, sends the message
+  // through the broker. Returns false if it is already certain that the message won't arrive.
   bool Transmit(NodeMessage& message);
 
   // Sends a message that has no arrays and no driver objects.
@@ -177,8 +180,9 @@ class NodeLink final : public NodeMessageListener {
 
   bool ShareBlockBuffer(BufferId id, uint32_t block_size, DriverMemory memory);
 
-  // Offers a router on the remote node a new link. The reference in `new_link_state` passes to the
-  // remote node.
+  // Offers a router on the remote node a direct link to a router on this node, in place of its link
+  // to a proxy. The proxy is on the node `current_peer_node`, and `current_peer_sublink` is the
+  // link to be replaced. The remote node takes over the reference in `new_link_state`.
   void OfferBypassLink(const NodeName& current_peer_node, SublinkId current_peer_sublink,
                        SequenceNumber inbound_sequence_length, SublinkId new_sublink,
                        FragmentRef new_link_state);

@@ -77,8 +77,9 @@ struct NodeLink::Arrival {
   bool is_split;
   // The router to which `sublink` belonged when the message arrived. Set only for a parcel from an
   // untrusted peer. If `sublink` belongs to another router once the parcel is complete, the parcel
-  // is dropped. That router could be a portal from this very parcel, which would then end up in its
-  // own queue.
+  // is dropped. Otherwise, the untrusted peer could attach a portal to the parcel and give
+  // `sublink` to this portal. The parcel would then wait in the queue of its own portal, and
+  // nothing would ever free them.
   base::scoped_refptr<Router> addressee;
 };
 

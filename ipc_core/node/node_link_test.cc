@@ -170,8 +170,8 @@ TEST_F(NodeLinkTest, AParcelOfWhichTwoPartsNeedTheBrokerBreaksOnlyItsOwnRoute) {
   Put(near, "two parts", {BoxObject(box()), box()});
   Put(direct.portal_a, "on the same link");
   // `direct.end_b` was an end of the transport between the two non-brokers. The referral has turned
-  // this transport into the new node's connection to the broker. While it is paused, everything
-  // that the sender sends directly arrives before what the broker passes on.
+  // this transport into the new node's connection to the broker. While this connection is paused,
+  // everything that the sender sends directly arrives before what the broker passes on.
   network_.SetPaused(direct.end_b, true);
   network_.DeliverAll();
   network_.SetPaused(direct.end_b, false);

@@ -314,8 +314,9 @@ TEST(NodeTest, ARouteIsDisconnectedRatherThanJoinedToTheWrongLink) {
     Connection back = nodes.Join(a, b);
     if (!over_older) std::swap(out, back);
 
-    // This route has the same sublink id on the link `back` as the route that moves below has on
-    // the link `out`. The two routes must not be confused.
+    // Each link numbers its sublinks separately. So this route has the same sublink id on the link
+    // `back` as the route that moves below has on the link `out`. The nodes must not confuse the
+    // two routes.
     const auto [bystander, its_peer] = OpenPortals(a);
     const Handle moved_peer = nodes.Move(its_peer, back.portal_a, back.portal_b);
     const auto [stays, moves] = OpenPortals(a);
@@ -343,8 +344,9 @@ TEST(NodeTest, AThousandConnectionsInARowLeaveNothing) {
       Close(connection.portal_a);
     }
     nodes.DeliverAll();
-    // All links to an untrusted peer have ended with their routes. Without `server_flags`, the
-    // newest link is listed and stays open. It has a transport and a memory mapping at each end.
+    // With `server_flags`, the peer is untrusted, and all links have ended with their routes.
+    // Without them, the newest link is listed and stays open. It has a transport and a memory
+    // mapping at each end.
     EXPECT_EQ(nodes.num_live_objects(), server_flags ? 0u : 4u);
   }
 }

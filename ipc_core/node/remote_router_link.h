@@ -20,15 +20,16 @@ namespace ipc_core {
 
 class NodeLink;
 
-// One side of a link to a router on another node. The link is a sublink of a `NodeLink`. It sends
-// messages to that router, but changes the state of a central link directly in shared memory.
+// One side of a link to a router on another node. The link is a sublink of a `NodeLink`. Most
+// functions send a message to that router. But the state of a central link is in shared memory,
+// where both sides change it directly.
 //
 // If a parcel can't be sent, for example because it is too large, the route is disconnected at both
 // ends.
 class RemoteRouterLink final : public RouterLink {
  public:
-  // To be called only by `NodeLink::AddRemoteRouterLink`. Only a central link uses `state`. If
-  // `state` is pending, the link works without a state until its buffer arrives.
+  // Called only by `NodeLink::AddRemoteRouterLink`. Only a central link uses `state`. If `state` is
+  // pending, the link works without a state until the buffer of the state arrives.
   static base::scoped_refptr<RemoteRouterLink> Create(base::scoped_refptr<NodeLink> node_link,
                                                       SublinkId sublink, FragmentRef state,
                                                       LinkType type, LinkSide side);

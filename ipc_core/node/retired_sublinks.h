@@ -13,8 +13,9 @@ namespace ipc_core {
 // Remembers the sublinks that a node link has removed. If a parcel arrives for an unknown sublink,
 // the link can then tell whether the sublink has already been removed or is still to be added.
 //
-// Each side allocates its ids in ascending order, so they are stored as ranges. The gaps between
-// the ranges are the ids of sublinks that still exist, and ids that were never used.
+// Each side allocates its ids in ascending order, so the removed ids form a few long ranges, which
+// are stored. The gaps between the ranges are the ids of sublinks that still exist, and ids that
+// were never used.
 class RetiredSublinks {
  public:
   // Adds a removed sublink. The ranges of side A and of side B are limited to `max_ranges` each. If

@@ -36,8 +36,8 @@ class UntrustedPeerCharge {
 // held.
 class UntrustedPeerBudget : public base::RefCountedThreadSafe<UntrustedPeerBudget> {
  public:
-  // Counts something that this process holds for the untrusted peer, until the returned object is
-  // destroyed. Returns std::nullopt if a limit is exceeded.
+  // Counts memory and file descriptors that this process holds for the untrusted peer, until the
+  // returned object is destroyed. Returns std::nullopt if a limit is exceeded.
   std::optional<UntrustedPeerCharge> Hold(size_t bytes, size_t descriptors);
   // Counts one more buffer of shared memory. Buffers are never removed. Returns false if a limit is
   // exceeded.

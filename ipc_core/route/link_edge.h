@@ -9,10 +9,11 @@
 
 namespace ipc_core {
 
-// The connection of a router to one neighbour. An edge has a current link. While the route is being
-// shortened, the edge also has a retiring link, which the current link replaces. Each parcel
-// belongs to one of the two links, depending on its number. When all parcels of the retiring link
-// have crossed it in both directions, that link is dropped.
+// A router's links in one direction of the route, for example outward (see `route/router.h`).
+// Usually there is only the current link. While a neighbour is being bypassed, the old link to this
+// neighbour is the retiring link, and the current link replaces it. Each parcel belongs to one of
+// the two links, depending on its number. When all parcels of the retiring link have crossed it in
+// both directions, that link is dropped.
 //
 // A router uses its edges while it holds its lock, and must not destroy a link during that time. So
 // an edge never destroys a link, but marks it as finished (`RouterLink::is_finished`) and returns
@@ -23,9 +24,9 @@ class LinkEdge {
   RouterLink* retiring_link() const { return retiring_ ? retiring_->link.get() : nullptr; }
   bool is_retiring() const { return retiring_.has_value(); }
 
-  // These functions return true if a link is retiring, and the number of the first parcel that no
-  // longer belongs to this link isn't known yet. `to` means parcels to the neighbour, and `from`
-  // means parcels from the neighbour.
+  // Parcels with numbers below a certain length still use the retiring link. There is one length
+  // for parcels to the neighbour (`to`), and one for parcels from the neighbour (`from`). The
+  // `awaits` functions return true if a link is retiring and the length isn't known yet.
   bool awaits_length_to() const { return retiring_ && !retiring_->length_to; }
   bool awaits_length_from() const { return retiring_ && !retiring_->length_from; }
   bool awaits_both_lengths() const { return awaits_length_to() && awaits_length_from(); }
@@ -40,7 +41,7 @@ class LinkEdge {
   bool is_settled() const { return current_link_ && !retiring_; }
 
   // Sets the current link. The edge must not have a current link yet. If `BeginRetiring` was called
-  // while the edge had no link, `link` becomes the retiring link instead.
+  // before the edge had any link, `link` becomes the retiring link instead.
   void SetCurrentLink(base::scoped_refptr<RouterLink> link);
 
   [[nodiscard]] base::scoped_refptr<RouterLink> TakeCurrentLink();

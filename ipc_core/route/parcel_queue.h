@@ -51,8 +51,8 @@ class ParcelQueue {
   bool ExpectsMore() const { return final_length_ != current_length(); }
   bool IsFullyConsumed() const { return final_length_ == base_; }
 
-  // Adds `parcel` to the queue. Its sequence number decides where. If the parcel isn't accepted, it
-  // stays with the caller.
+  // Adds `parcel` at the place that its sequence number determines. If the parcel isn't accepted,
+  // it stays with the caller.
   [[nodiscard]] Outcome Push(std::unique_ptr<Parcel>& parcel);
 
   // Returns the next parcel, or null if it hasn't arrived. The size of its data must not change

@@ -25,8 +25,8 @@ struct Topology {
   // untrusted peer, and 'n' is a node that isn't a broker.
   std::string_view nodes;
   std::vector<std::pair<size_t, size_t>> connections;
-  // Shared memory buffers are sent through the broker, so that link states and payloads may arrive
-  // late.
+  // True if shared memory buffers are sent through the broker. Link states and the data of parcels
+  // can then arrive late.
   bool relays = false;
   bool cuts_a_connection = false;
   // True if routes may break. A broken route must then be broken at both ends. One reason is that

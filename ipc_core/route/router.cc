@@ -25,11 +25,12 @@ base::scoped_refptr<RouterLink> TakeOnlyLink(LinkEdge& edge) {
 }
 
 // Returns true if a parcel that came over `retired_link` still waits in the queue, because an
-// earlier parcel is missing. This never happens with a correct neighbour, which sends all parcels
-// before its link retires.
+// earlier parcel is missing. A correct neighbour sends all parcels before its link retires, so only
+// a malicious one causes this.
 //
-// The route must then be disconnected. Otherwise, the waiting parcel could contain this portal's
-// new peer, and nothing would ever close the route, not even the end of the neighbour's process.
+// The route must then be disconnected. The waiting parcel could contain the very portal that is now
+// this portal's peer. The two would then keep each other alive forever, even after the neighbour's
+// process has ended.
 bool HasLeftAGap(RouterLink* retired_link, const ParcelQueue& queue) {
   const RemoteRouterLink* link = retired_link ? retired_link->GetRemoteLink() : nullptr;
   return link && link->highest_received() > queue.current_length();
@@ -60,8 +61,8 @@ struct Router::FlushWork {
   SequenceNumber final_inbound_length = 0;
   bool must_disconnect = false;
 
-  // The outward link, if it is central, stays in use, and may now be locked by one of its routers.
-  // Otherwise null.
+  // This router's outward link, if it is a central link that one of its two routers may be able to
+  // lock now (see `RouterLinkState`). Null if there is no such link.
   LinkRef lockable_link;
   bool is_proxy = false;
   bool is_settled_bridge = false;
@@ -202,8 +203,8 @@ Outcome Router::EndSequence(LinkType link_type, SequenceNumber length) {
   base::AutoLock hold(lock_);
   ParcelQueue& queue = IsOutward(link_type) ? inbound_parcels_ : outbound_parcels_;
   if (queue.final_length()) {
-    // If the route was disconnected while the closure was on its way, the sequence has already
-    // ended. The closure is then harmless, unless it claims a lower length.
+    // If the route was disconnected while the message about the closure was on its way, the
+    // sequence has already ended. The message is then harmless, unless it claims a lower length.
     const bool is_harmless = link_type != LinkType::kBridge && length >= *queue.final_length();
     return is_harmless ? Outcome::kAccepted : Outcome::kRefused;
   }
@@ -249,9 +250,9 @@ void Router::ReceiveLinkDisconnected(const RouterLink& link) {
     RouterLink* retiring_link = outward_edge_.retiring_link();
     if (retiring_link == &link) {
       // `link` leads to a proxy that is being bypassed. The proxy's process may exit as soon as it
-      // has forwarded everything. If no parcel is missing, the route can stay connected. To find
-      // out, this router may have to wait until its new neighbour tells how many parcels came
-      // through the proxy. But a router that is being bypassed itself gets no new neighbour, and
+      // has forwarded everything, so the route stays connected if no parcel is missing. This router
+      // may learn that only later, when its new neighbour has told how many parcels came through
+      // the proxy. But if this router is being bypassed itself, it gets no new neighbour, and
       // disconnects the route at once.
       const bool is_being_bypassed =
           inward_edge_ ? inward_edge_->is_retiring() : bridge_edge_ && bridge_edge_->is_retiring();
@@ -259,9 +260,10 @@ void Router::ReceiveLinkDisconnected(const RouterLink& link) {
           !is_being_bypassed && outward_edge_.LinkFor(outbound_parcels_.base()) != &link;
       if (may_be_complete) outward_edge_.set_retiring_link_lost();
     } else if (retiring_link && !retiring_link->GetRemoteLink()) {
-      // `link` is the new outward link, and the retiring link leads to a proxy or bridge on this
-      // node. Either that proxy or bridge still forwards its last parcels, or it has lost the same
-      // node link and will report the disconnection. This router waits for either of these.
+      // `link` is the new outward link. The retiring link leads to a proxy or bridge on this node,
+      // which may still be forwarding older parcels. So the route is disconnected only when these
+      // parcels have arrived. If the proxy or bridge has lost the same node link, it reports the
+      // disconnection itself.
       disconnects_after_retiring_ = true;
       return;
     }
@@ -411,7 +413,7 @@ void Router::Perform(FlushWork& work) {
 }
 
 // If the outward link is central and neither the outward nor the inward edge is retiring, marks
-// this side of the outward link as stable and returns true.
+// this side of the outward link as stable (see `RouterLinkState`) and returns true.
 bool Router::MarkStableIfSettledLocked() {
   if (!outward_edge_.is_settled() || (inward_edge_ && inward_edge_->is_retiring())) return false;
   RouterLink& link = *outward_edge_.current_link();

@@ -34,8 +34,9 @@ class RemoteRouterLink;
 
 enum class FlushMode {
   kNormal = 0,
-  // `Flush` also checks whether the outward link can be locked now. If so, a proxy tries to have
-  // itself bypassed, or a neighbour that waits for the lock is woken.
+  // `Flush` also tries to shorten the route. If this router is a proxy, it tries to lock its
+  // outward link, in order to be bypassed. If it isn't a proxy or can't lock the link, it wakes the
+  // neighbour that waits for this lock.
   kForceBypassAttempt = 1,
 };
 
@@ -65,11 +66,11 @@ enum class FlushMode {
 //
 //   portal ══ router ~~ router ══ portal
 //
-// Proxies and bridges are bypassed as soon as possible: their two neighbours get a new central link
-// to each other. The old links are then retiring, or "decaying": they only carry the parcels that
-// were already sent toward the proxy or bridge, which is destroyed afterwards. Parcels on the new
-// link can overtake those on the old links. So parcels are numbered, and every router puts them in
-// order.
+// Proxies and bridges are bypassed as soon as possible, which makes the route shorter: their two
+// neighbours get a new central link to each other (router_reduction.cc has the steps). The old
+// links are then retiring, or "decaying": they only carry the parcels that were already sent toward
+// the proxy or bridge, which is destroyed afterwards. Parcels on the new link can overtake those on
+// the old links. So parcels are numbered, and every router puts them in order.
 //
 // Directions are relative to the central link. Outward is toward the central link, and inward is
 // away from it, toward the portal in the router's own half of the route. Inbound parcels travel
@@ -84,7 +85,7 @@ enum class FlushMode {
 // its own lock, it calls none of them, and destroys no parcel, link or router.
 //
 // A function that handles a message from a neighbour returns false if the message is invalid: a
-// correct neighbour would never send it. The node link over which it came then ends.
+// correct neighbour would never send it. The node link over which the message came then ends.
 class Router final : public APIObject {
  public:
   static constexpr ObjectKind kKind = ObjectKind::kPortal;
@@ -308,7 +309,8 @@ class Router final : public APIObject {
   // Guards all members below.
   base::Lock lock_;
 
-  // True if the end of the inbound sequence has become known while this router was a portal.
+  // True if this router has learned, while it was a portal, that its peer is closed or can't be
+  // reached any more.
   bool peer_closure_received_ = false;
   bool is_disconnected_ = false;
   bool is_given_up_ = false;
@@ -334,10 +336,10 @@ class Router final : public APIObject {
   // earlier, the disconnection could overtake parcels that other threads are sending.
   std::vector<LinkRef> links_to_disconnect_;
 
-  // True during a two-phase get that isn't overlapped. The application then reads the first parcel
-  // of `inbound_parcels_`, which stays in the queue.
+  // True during a two-phase get that has begun without `kBeginGetOverlapped`. The application then
+  // reads the first parcel of `inbound_parcels_`, which stays in the queue.
   bool get_in_place_ = false;
-  // The parcels of overlapped two-phase gets.
+  // The parcels of two-phase gets that have begun with `kBeginGetOverlapped`.
   LentParcels pending_gets_;
   // The parcels of two-phase puts.
   LentParcels pending_puts_;

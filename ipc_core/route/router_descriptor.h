@@ -25,8 +25,8 @@ struct RouterDescriptor {
   SequenceNumber closed_peer_sequence_length = 0;
   // The sublink of the new router's outward link.
   SublinkId new_sublink{};
-  // The shared state of the link `new_sublink`, and a reference to this state, which belongs to the
-  // receiver. Null unless `kProxyAlreadyBypassed` is set.
+  // A reference to the shared state of the link `new_sublink`. The receiver of the descriptor owns
+  // this reference. Null unless `kProxyAlreadyBypassed` is set.
   FragmentDescriptor new_link_state_fragment;
   // The sublink over which the old router forwards the parcels that it still has. This link is
   // retiring from the beginning. Used only if `kProxyAlreadyBypassed` is set.

@@ -37,7 +37,7 @@ class RouterLink : public base::RefCountedThreadSafe<RouterLink> {
   // Returns the neighbour if it is on this node and hasn't deactivated its side. Otherwise returns
   // null.
   virtual base::scoped_refptr<Router> GetLocalPeerRouter() = 0;
-  // Returns this link, or null if the neighbour is on this node.
+  // Returns this link as a `RemoteRouterLink`, or null if the neighbour is on this node.
   virtual RemoteRouterLink* GetRemoteLink() = 0;
 
   // These functions call the function of `RouterLinkState` with a similar name, for this side.
@@ -48,8 +48,7 @@ class RouterLink : public base::RefCountedThreadSafe<RouterLink> {
   virtual bool AcceptsBypassRequestFrom(const NodeName& requester) = 0;
 
   // Returns true if this side's router no longer needs the link. Until the link is deactivated,
-  // another thread may still tell the router that the link has ended. The router must then ignore
-  // that.
+  // another thread may still tell the router that the link has ended. The router must ignore this.
   bool is_finished() const { return is_finished_; }
   void set_finished() { is_finished_ = true; }
 
@@ -76,7 +75,7 @@ class RouterLink : public base::RefCountedThreadSafe<RouterLink> {
   virtual void RequestPeerBypass(const NodeName& target_node, SublinkId target_sublink) = 0;
   virtual void SendStopProxying(SequenceNumber inbound_length, SequenceNumber outbound_length) = 0;
   virtual void SendProxyStopping(SequenceNumber inbound_length) = 0;
-  // The reference in `new_link_state` passes to the receiver.
+  // Offers the neighbour a new link. The neighbour takes over the reference in `new_link_state`.
   virtual void SendBypassWithLink(SublinkId new_sublink, FragmentRef new_link_state,
                                   SequenceNumber inbound_length) = 0;
   virtual void SendStopProxyingToLocalPeer(SequenceNumber outbound_length) = 0;

@@ -37,8 +37,8 @@ class RouterLinkState {
   // If both sides are stable and the link isn't locked, locks it for `side` and returns true. If
   // the other side isn't stable yet, marks `side` as waiting and returns false.
   [[nodiscard]] bool TryLock(LinkSide side);
-  // Locks the link like `TryLock`, because the router on `side` wants to be bypassed. This allows
-  // the node `requester` to offer a new link to the router on the other side.
+  // Locks the link like `TryLock`, because the router on `side` wants to be bypassed. After that,
+  // the node `requester` may offer the router on the other side a new link in place of this one.
   [[nodiscard]] bool TryLockForBypass(LinkSide side, const NodeName& requester);
   void Unlock(LinkSide side);
 
@@ -46,7 +46,8 @@ class RouterLinkState {
   // the caller must then wake the router on `side`.
   [[nodiscard]] bool ClearWaitingIfStable(LinkSide side);
 
-  // Returns true if the other side has locked the link for a bypass by `requester`.
+  // Returns true if the router opposite to `side` has locked the link with `TryLockForBypass`, and
+  // has named this `requester`.
   bool AcceptsBypassRequestFrom(LinkSide side, const NodeName& requester) const;
 
  private:

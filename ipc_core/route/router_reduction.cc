@@ -1,14 +1,18 @@
-// How routes become shorter: proxies and bridges are bypassed.
+// How routes become shorter: proxies and bridges are bypassed. `route/router.h` explains the words.
+// For example, the route on the left becomes the one on the right:
 //
-// 1. The router that is to be bypassed locks its central link (see `RouterLinkState`), so that no
-//    other router replaces or closes that link.
-// 2. Its two neighbours get a new central link to each other. The links that lead through the
-//    bypassed router begin to retire.
-// 3. Each neighbour sends all further parcels over the new link, and tells how many it has sent
-//    over the old one.
-// 4. When these parcels have passed in both directions, the old links are dropped.
+//   a ══ proxy ── b        a ══ b
 //
-// The lock lies in shared memory, where another node can forge it. So no step relies on the lock:
+// 1. The proxy locks its central link (see `RouterLinkState`), so that no other router replaces or
+//    closes that link.
+// 2. `a` and `b` get a new central link to each other, and send all further parcels over it. The
+//    old links, which lead through the proxy, begin to retire.
+// 3. `a` and `b` tell each other and the proxy how many parcels they have sent over the old links.
+// 4. When these parcels have arrived, the old links and the proxy are dropped.
+//
+// A bridge is bypassed in the same way. Its two routers act together like one proxy.
+//
+// The lock is in shared memory, where another node can forge it. So no step relies on the lock:
 // each step checks, under the routers' own locks, that the edges are in the state that it needs.
 
 #include "base/functional/bind.h"
@@ -47,10 +51,10 @@ NewLink AddCentralLink(NodeLink& node_link, const FragmentRef& state, Router& ro
           node_link.AddRemoteRouterLink(sublink, state, LinkType::kCentral, LinkSide::kA, &router)};
 }
 
-// Returns true if the node at the other end of `node_link` may replace `link`, a router's outward
-// link. The node to which `link` leads may always do that. Another node may do it if the neighbour
-// at the other end of `link` has allowed this by `TryLockForBypass`. An untrusted peer never counts
-// as the allowed node, because it can claim any name.
+// Returns true if the node at the other end of `node_link` may offer a new link in place of `link`,
+// a router's outward link. The node to which `link` leads may always do that. Another node may do
+// it if the neighbour at the other end of `link` has named it in `TryLockForBypass`. That never
+// applies to an untrusted peer, because it can claim any name.
 bool MayBeReplacedFrom(RouterLink& link, NodeLink& node_link) {
   if (!link.GetRemoteLink()) return false;
   return &NodeLinkOf(link) == &node_link ||
@@ -67,8 +71,9 @@ void SetLengths(LinkEdge& edge, SequenceNumber length_to, SequenceNumber length_
 
 // ---- At a proxy ----
 
-// Tries to have this proxy bypassed. Returns true if the proxy has locked its outward link. In this
-// case, the neighbour at the other end can't lock that link, and needn't be woken.
+// Tries to have this proxy bypassed, so that the route becomes shorter. Returns true if the proxy
+// has locked its outward link. The neighbour at the other end of this link then can't lock it, and
+// needn't be woken.
 bool Router::TryBypassSelf() {
   LinkRef inward_link;
   LinkRef outward_link;
@@ -100,9 +105,9 @@ bool Router::TryBypassSelf() {
     inward_link->RequestPeerBypass(RemoteNodeOf(*outward_link),
                                    outward_link->GetRemoteLink()->sublink());
   } else {
-    // The proxy can't be bypassed, so the route is disconnected. If the proxy stayed, the portal
-    // behind it could never report its closure to the peer: closures travel outward only over a
-    // central link, and that portal has none.
+    // The proxy can't be bypassed, so the route is disconnected. If the proxy stayed, the peer
+    // could never learn that the portal behind the proxy is closed: a closure is only sent outward
+    // over a central link, and that portal has none.
     Disconnect();
   }
   return true;
@@ -198,9 +203,9 @@ bool Router::BypassProxyLocally(RemoteRouterLink& requester, SublinkId target_su
   {
     MultiLock hold{this, &peer};
     if (!outward_edge_.current_link() || !peer.outward_edge_.current_link()) return true;
-    // The requester may only connect two routers whose outward links both lead to the requester's
-    // node. Without this check, the requester could name the inward link of a proxy on this node,
-    // and change a route beyond that proxy.
+    // The requester is a proxy on another node. It may only connect two routers whose outward links
+    // both lead to its node. Without this check, it could name the inward link of a proxy on this
+    // node, and change a route beyond that proxy.
     if (&peer == this || !IsSettledOnLocked(requester) ||
         !peer.IsSettledOnLocked(*target->router_link)) {
       return false;
@@ -216,7 +221,7 @@ bool Router::BypassProxyLocally(RemoteRouterLink& requester, SublinkId target_su
 }
 
 // Connects two routers on this node by a new central link, and lets their old outward links retire.
-// Both outward edges must be settled.
+// No outward link of these routers may be retiring before the call.
 void Router::JoinLocallyLocked(Router& a, Router& b) {
   a.outward_edge_.BeginRetiring(a.outbound_parcels_.base(), b.outbound_parcels_.base());
   b.outward_edge_.BeginRetiring(b.outbound_parcels_.base(), a.outbound_parcels_.base());
@@ -259,8 +264,8 @@ bool Router::ReceiveProxyStopping(const RouterLink& offered_link, SequenceNumber
     base::AutoLock hold(lock_);
     if (!outward_edge_.awaits_length_from()) return is_disconnected_;
     // This message is valid only if the bypassed proxy is on another node. If the proxy is on this
-    // node, several routers here need the length, and `ReceiveStopProxyingToLocalPeer` sets it for
-    // all of them at once.
+    // node, several routers here need to know `inbound_length`. `ReceiveStopProxyingToLocalPeer`
+    // then tells all of them at once.
     RouterLink* link_to_proxy = outward_edge_.retiring_link();
     if (!link_to_proxy || !link_to_proxy->GetRemoteLink() || link_to_proxy == &offered_link ||
         offered_link.GetLinkType() != LinkType::kCentral) {
@@ -371,8 +376,8 @@ void Router::TryBypassBridge() {
     partner_link = partner->outward_edge_.current_link();
     peer = link->GetLocalPeerRouter();
     partner_peer = partner_link->GetLocalPeerRouter();
-    // If a neighbour on this node is gone, its closure or disconnection is about to reach this
-    // bridge.
+    // A neighbour on this node is gone. The message that the route is closed or disconnected will
+    // soon reach this bridge, so there is nothing to bypass.
     if ((!peer && !link->GetRemoteLink()) || (!partner_peer && !partner_link->GetRemoteLink()))
       return;
 
@@ -395,8 +400,8 @@ void Router::TryBypassBridge() {
   }
 }
 
-// Bypasses a bridge whose two neighbours are both on this node. So the lengths of both sequences
-// are known at once.
+// Bypasses a bridge whose two neighbours are both on this node. So it is known at once how many
+// parcels still have to cross the bridge in each direction.
 void Router::BypassBridgeLocally(Router& partner, Router& peer, Router& partner_peer) {
   {
     MultiLock hold{this, &partner, &peer, &partner_peer};
@@ -451,8 +456,9 @@ bool Router::StopBridging(Router& partner, SequenceNumber inbound_length,
   return true;
 }
 
-// Bypasses a bridge that has one neighbour on this node and one on another. `peer` is this router's
-// neighbour. The neighbour of `partner` is at the other end of `partner_link`.
+// Bypasses a bridge that has one neighbour on this node and one on another node. The bridge
+// consists of this router and `partner`. This router's neighbour is `peer`. The neighbour of
+// `partner` is on the other node, at the other end of `partner_link`.
 void Router::BypassBridgeFromLocalPeer(RouterRef partner, RouterRef peer, LinkRef partner_link,
                                        FragmentRef state) {
   const auto [sublink, new_link] = AddCentralLink(NodeLinkOf(*partner_link), state, *peer);

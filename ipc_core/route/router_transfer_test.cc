@@ -291,8 +291,8 @@ TEST_F(RouterTransferTest, LinkThatBreaksAtAnyMomentOfAMoveLeavesNobodyWaiting) 
   }
 }
 
-// The trap's handler runs in the middle of `MergePortals`, while parcels are being forwarded. It
-// does what another thread could do at this moment.
+// While `MergePortals` forwards the first parcel, the trap's handler cuts the connection over which
+// the parcels came. Another thread could do the same at this moment.
 TEST_F(RouterTransferTest, EndOfALinkNeverOvertakesWhatABridgeIsPassingOn) {
   for (int steps_of_bypass = 0; steps_of_bypass < 6; ++steps_of_bypass) {
     SCOPED_TRACE(steps_of_bypass);
@@ -492,8 +492,8 @@ TEST_F(RouterTransferTest, LyingNeighbourHarmsOnlyItsOwnLink) {
     network_.CloseNode(liar);
     network_.DeliverAll();
 
-    // The untrusted node may have connected these portals to each other, or to a portal that nobody
-    // has received yet.
+    // The untrusted node may have connected these portals to each other, or to a portal in a parcel
+    // that nobody has received yet. So take all parcels and close the portals in them.
     for (const Handle portal : {merged, local, on_b}) {
       while (const std::optional<Received> received = Get(portal)) CloseAll(received->handles);
     }

@@ -162,8 +162,9 @@ struct IntroductionRejected {
   NodeName target_name;
 };
 
-// Asks the broker on side A of this link to introduce two nodes to each other. If both brokers made
-// an introduction, the two nodes could keep different links.
+// Asks the broker on side A of this link to introduce two nodes to each other. The broker on side B
+// doesn't introduce them itself: if both brokers did so at the same time, the two nodes could keep
+// different links.
 struct IndirectIntroductionRequest {
   static constexpr uint8_t kId = 13;
   NodeName source_name;

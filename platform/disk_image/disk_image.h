@@ -14,16 +14,17 @@ namespace platform {
 // functions block, also the destructor.
 class DiskImage {
  public:
-  // Extracts `image`. Returns false if it is damaged or of an unsupported format, if something that
-  // an application needs would get lost, such as links or execute bits, or if the extraction isn't
-  // complete by `deadline`. May be called only once.
+  // Extracts `image`. May be called only once. Returns false in these cases:
+  // - The image is damaged or has an unsupported format.
+  // - Something that an application needs would get lost, such as links or execute bits.
+  // - The extraction isn't complete by `deadline`.
   bool Attach(const base::FilePath& image, base::TimeTicks deadline);
 
   // The top directory of the extracted volume.
   const base::FilePath& volume() const { return volume_; }
 
-  // Deletes the extracted files that killed processes of this user have left in the temporary
-  // directory, if they are older than `max_age`.
+  // Deletes extracted files that are older than `max_age`. Such files stay in the temporary
+  // directory if a process was killed while it used them. Leaves the files of other users alone.
   static void DeleteAbandoned(base::TimeDelta max_age);
 
  private:

@@ -53,8 +53,8 @@ std::string CompressImage(const std::string& plain, const std::string& kind) {
   return data + list + trailer;
 }
 
-// Returns an HFS+ attributes file that gives the top folder one empty extended attribute "a". The
-// first node has only the fields that 7-Zip reads.
+// Returns an HFS+ attributes file, which is a B-tree. It gives the top folder one empty extended
+// attribute "a". The first node of the tree has only the fields that 7-Zip reads.
 std::string MakeAttributes() {
   constexpr int kNodeSize = 4096, kTopFolder = 2;
   std::string nodes(2 * kNodeSize, '\0');
@@ -85,7 +85,8 @@ std::string MakeFatImage() {
   return image;
 }
 
-// The first argument of both child processes is the temporary directory.
+// The tests run these two functions in child processes. The first argument is the temporary
+// directory that the child should use.
 TEST_CHILD(AttachAndBeKilled) {
   setenv("MAC_LUMORA_TMPDIR", argv[0].c_str(), /*replace=*/1);
   DiskImage image;
@@ -112,8 +113,8 @@ class DiskImageTest : public testing::FileFixture {
     return Path("-a*.dmg");
   }
 
-  // Does the same as `MakeImage`, but returns the content of an HFS+ volume instead of the path of
-  // an image.
+  // Runs the shell commands in an empty folder, and returns the content of an HFS+ volume with the
+  // files of that folder.
   std::string MakeMacVolume(const std::string& commands, const std::string& options = "") {
     const std::string image =
         Read(MakeImage(commands, "-hfsplus " + options, "xorriso -as mkisofs").BaseName().value());
@@ -171,7 +172,7 @@ TEST_F(DiskImageTest, ASingleDirectoryIsTheVolumeUnlessItIsABundle) {
   }
 }
 
-// Every file that a Mac has downloaded has extended attributes.
+// Files that were downloaded on a Mac have extended attributes, so many images contain some.
 TEST_F(DiskImageTest, AVolumeMayBeCalledLikeItsApplicationAndHaveAttributes) {
   const std::string attributes = MakeAttributes();
   Write("attributes", attributes);

@@ -24,8 +24,8 @@ constexpr int kHttpPartialContent = 206;
 }  // namespace
 
 struct DownloadSession::Task {
-  // Returns null if the file isn't a valid record, for example because a process crashed while it
-  // wrote the file.
+  // Reads a task from its record. Returns null if the file isn't a valid record, for example
+  // because a process crashed while it wrote the file.
   static std::unique_ptr<Task> Read(const base::FilePath& record) {
     std::string text;
     if (!base::ReadFileToString(record, &text)) return nullptr;

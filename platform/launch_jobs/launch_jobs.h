@@ -56,9 +56,9 @@ bool StopJob(JobDomain domain, std::string_view label, JobTrigger trigger);
 // last.
 bool RemoveJob(JobDomain domain, std::string_view label, JobTrigger trigger);
 
-// Returns whether the machine is shutting down. If a job has left a process running, this process
-// continues to run during a shutdown until all services have ended, and may see that disks are
-// unmounted.
+// Returns whether the machine is shutting down. A process that a job has left running is killed
+// only after all services have ended. Until then, disks are unmounted, and their files seem to be
+// deleted.
 //
 // Also returns true if systemd doesn't respond within a few seconds. Returns false if systemd isn't
 // running or can't be asked.

@@ -34,7 +34,7 @@ constexpr char kLockFile[] = "lock";
 constexpr int kMaxWaitingClients = 128;
 constexpr timeval kConnectTimeout = {.tv_sec = 10};
 
-// A directory that contains names, with its owner and its permissions.
+// A directory that contains the files of port names, with its owner and its permissions.
 struct Place {
   std::string path;
   uid_t owner;
@@ -56,9 +56,10 @@ std::string HomeDirectory(uid_t user) {
   return found->pw_dir;
 }
 
-// Returns the directories that can contain names of the effective user. New names are put into the
-// last directory that is available. /run/user/UID only exists while the user is logged in, so a
-// process that was started at another time has published its name in the home directory.
+// Returns the directories in which processes of the effective user publish the names of their
+// ports. New names are put into the last directory that is available. /run/user/UID only exists
+// while the user is logged in, so a process that was started at another time has published its name
+// in the home directory.
 std::vector<Place> OwnPlaces() {
   const uid_t user = geteuid();
   if (user == 0) return {PlaceOfRoot()};
@@ -76,7 +77,7 @@ base::ScopedFD Open(const Place& place) {
   return base::ScopedFD();
 }
 
-// Locks a directory of names, so that no other process can publish a name there. Creates the
+// Locks a directory of port names, so that no other process can publish a name there. Creates the
 // directory if it doesn't exist.
 class LockedDirectory {
  public:

@@ -80,9 +80,9 @@ struct BootstrapClient {
 // you try again.
 MachResult BootstrapAccept(const base::ScopedMachReceiveRight& port, BootstrapClient* client);
 
-// Puts `root` before the paths of all names, as if it were the root directory. An empty string
-// restores the real paths. Tests don't call this function directly, but
-// `base::SetMachineRootForTests`, which explains when that is allowed.
+// Moves the directories in which port names are published: `root` takes the place of the root
+// directory in their paths. An empty string restores the real paths. Tests don't call this function
+// directly, but `base::SetMachineRootForTests`, which explains when that is allowed.
 void MoveNamesForTests(std::string root);
 
 }  // namespace platform

@@ -61,8 +61,8 @@ bool CopyFromMemory(const base::ScopedFD& memory, size_t size, std::vector<uint8
   return true;
 }
 
-// Returns a new crate (see `Header`) with copies of `descriptors`. On failure, returns an empty
-// `ScopedFD` and sets errno.
+// Returns a new "crate" (see `Header`), which is a socket with copies of `descriptors` in its
+// queue. On failure, returns an empty `ScopedFD` and sets errno.
 base::ScopedFD FillCrate(std::span<const int> descriptors, const MachSender& sender) {
   int ends[2];
   if (socketpair(AF_UNIX, SOCK_SEQPACKET | SOCK_CLOEXEC, 0, ends) != 0) return base::ScopedFD();
@@ -79,8 +79,8 @@ base::ScopedFD FillCrate(std::span<const int> descriptors, const MachSender& sen
   return out;
 }
 
-// Moves the descriptors from a crate (see `Header`) to `out`. Returns false if the crate doesn't
-// contain exactly `count` descriptors.
+// Takes the descriptors that the sender has put into the queue of the socket `crate` (see
+// `Header`), and adds them to `out`. Returns false if there aren't exactly `count` descriptors.
 bool EmptyCrate(const base::ScopedFD& crate, size_t count, std::vector<base::ScopedFD>* out) {
   while (out->size() < count) {
     Packet batch;

@@ -403,8 +403,8 @@ TEST(MessagePortProcessTest, KilledPeerLeavesWholeMessagesAndNoDescriptors) {
       while ((result = ReceiveMachMessage(peer.from(), &message)) == MachResult::kSuccess)
         ASSERT_TRUE(IsWholeChat(message)) << "message " << message.id;
       EXPECT_EQ(result, MachResult::kPeerGone);
-      // A process that ends closes its descriptors one after the other. So the receive right may
-      // still be open when the send right is closed.
+      // A process that ends closes its descriptors one after the other. So its receive right may
+      // still be open when its send right is already closed. Wait until the process has ended.
       peer.child().Wait();
       EXPECT_EQ(SendChat(peer.to(), 0), MachResult::kPeerGone);
       pollfd sender = {.fd = peer.to().get()};

@@ -180,8 +180,8 @@ void CloseOnOwnThread(base::ScopedFD socket) {
   // Until then, the kernel keeps everything that was sent to them.
   constexpr size_t kSocketsPerThread = 64;
   // While a thread or a process is being started, it has copies of this process's descriptors for a
-  // moment. If it closed the last copy of a socket, it would block. So the closing thread waits for
-  // some seconds, until these copies are gone.
+  // moment. If such a copy of a socket were the last one to be closed, that thread or process would
+  // block. So the closing thread waits for some seconds, until these copies are gone.
   constexpr unsigned kSecondsForCopies = 3;
   static constinit base::Lock lock;
   static auto& waiting = *new std::vector<base::ScopedFD>;

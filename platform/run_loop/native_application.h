@@ -31,8 +31,8 @@ class NativeApplication {
 
   void PostEvent(Event event, bool at_start = false);
   // Runs the thread's run loop once, and then removes the first event and returns it. If an event
-  // is already waiting, the run loop doesn't sleep. Returns std::nullopt if there is still no event
-  // after the run, because another source of the run loop has ended it.
+  // is already waiting, the run loop doesn't sleep. Another source can end the run of the loop
+  // before there is an event. In that case, returns std::nullopt.
   std::optional<Event> NextEvent();
   void SendEvent(Event event);
   bool is_handling_send_event() const { return is_handling_send_event_; }

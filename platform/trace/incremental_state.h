@@ -14,9 +14,10 @@ namespace platform {
 class IncrementalState {
  public:
   // A value that occurs in many packets, such as a source location, is written to the trace only
-  // once, as interned data. The packets then refer to it by an id. This function returns the map
-  // from the values to their ids for one field of the interned data, for example the source
-  // locations. The map is created on first use.
+  // once, as interned data. The packets then refer to it by an id.
+  //
+  // Returns the map from values to ids for one kind of value. `field` is the field of the interned
+  // data in which these values are written. The map is created on first use.
   template <typename Index>
   Index& InternedIndex(uint32_t field) {
     return Get<Index>(field);
