@@ -426,8 +426,8 @@ Result IpcCoreGetApi(IpcCoreApi* api);
 
 // Returns true while this process still forwards parcels for portals that it has closed, merged or
 // sent to another node. If the process exits during this time, parcels that it has put on these
-// portals may be lost. The forwarding ends by itself after an exchange of messages with the other
-// nodes, for which the driver must keep working.
+// portals may be lost. The forwarding ends by itself after some messages to and from the other
+// nodes, which the driver must still deliver.
 bool HasUnfinishedRoutes();
 
 static_assert(sizeof(SharedMemoryInfo) == 16 && sizeof(TransportActivityOptions) == 16 &&

@@ -31,7 +31,7 @@ Result DriverTransport::Activate(base::scoped_refptr<NodeMessageListener> listen
     state_ = State::kActivating;
     listener_ = std::move(listener);
   }
-  // The driver owns this reference until it calls `OnDeactivated`.
+  // This reference is for the driver. `OnDeactivated` releases it.
   AddRef();
   const Result result =
       driver().ActivateTransport(transport_.handle(), handle(), &OnActivity, 0, nullptr);

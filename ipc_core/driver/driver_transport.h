@@ -24,8 +24,8 @@ struct RawMessage {
   std::span<const DriverHandle> handles;
 };
 
-// One end of a transport. This class is an `APIObject` because the driver needs a handle with which
-// it can name the transport when it calls the core. May be used on any thread.
+// One end of a transport. When the driver calls the core, it names the transport by a handle to
+// this object, so this class is an `APIObject`. May be used on any thread.
 class DriverTransport final : public APIObject {
  public:
   static constexpr ObjectKind kKind = ObjectKind::kTransport;

@@ -28,12 +28,12 @@ class UntrustedPeerBudget;
 // ids, the states of links between routers, and the bytes of parcels, which the receiver reads in
 // place.
 //
-// It consists of buffers. The first is the primary buffer, which one node sends to the other during
-// the handshake. When blocks run out, either node may add further buffers, each with blocks of one
-// size.
+// The memory consists of buffers. The first is the primary buffer, which one node sends to the
+// other during the handshake. When blocks run out, either node may add further buffers, each with
+// blocks of one size.
 //
 // May be used on any thread. No function blocks: if there is no free block, an allocation fails at
-// once. It may then request another buffer, so that later allocations succeed.
+// once. A failed allocation may also request another buffer, so that later allocations succeed.
 class NodeLinkMemory : public base::RefCountedThreadSafe<NodeLinkMemory> {
  public:
   static constexpr size_t kPrimaryBufferSize = 128 << 10;

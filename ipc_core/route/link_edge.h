@@ -41,7 +41,7 @@ class LinkEdge {
   bool is_settled() const { return current_link_ && !retiring_; }
 
   // Sets the current link. The edge must not have a current link yet. If `BeginRetiring` was called
-  // before the edge had any link, `link` becomes the retiring link instead.
+  // while the edge had no link, `link` becomes the retiring link instead.
   void SetCurrentLink(base::scoped_refptr<RouterLink> link);
 
   [[nodiscard]] base::scoped_refptr<RouterLink> TakeCurrentLink();

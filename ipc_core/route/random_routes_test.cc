@@ -29,9 +29,9 @@ struct Topology {
   // can then arrive late.
   bool relays = false;
   bool cuts_a_connection = false;
-  // True if routes may break. A broken route must then be broken at both ends. One reason is that
-  // two brokers may introduce the same two nodes at the same time. Each node may then keep a
-  // different link, and both links end.
+  // True if routes may break. The test then checks that a broken route is broken at both ends.
+  // Routes can even break without a fault: if two brokers introduce the same two nodes at the same
+  // time, each node may keep a different link, and both links end.
   bool may_break = cuts_a_connection;
 };
 

@@ -57,8 +57,8 @@ bool StopJob(JobDomain domain, std::string_view label, JobTrigger trigger);
 bool RemoveJob(JobDomain domain, std::string_view label, JobTrigger trigger);
 
 // Returns whether the machine is shutting down. A process that a job has left running is killed
-// only after all services have ended. Until then, disks are unmounted, and their files seem to be
-// deleted.
+// only after all services have ended. Before that, disks may already be unmounted, and the process
+// could think that their files were deleted.
 //
 // Also returns true if systemd doesn't respond within a few seconds. Returns false if systemd isn't
 // running or can't be asked.

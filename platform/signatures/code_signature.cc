@@ -167,9 +167,9 @@ TrustedSeal OpenSeal(const std::string& path, std::string_view authority) {
   if (!seal) return {SignatureStatus::kBadSeal};
   const Chain sent = ReadCertificates(seal->certificates);
   if (sent.empty()) return {SignatureStatus::kBadSeal};
-  // The statement isn't trusted before its signature has been checked, so it is parsed only then.
-  // The certificates' dates are checked last, because they must include the time of signing, which
-  // is in the statement.
+  // The statement is parsed only after its signature has been checked, because its content isn't
+  // trusted before that. The certificates' dates are checked last: the certificates must have been
+  // valid at the time of signing, which is in the statement.
   const Chain chain = ChainToAuthority(sent, authority);
   if (chain.empty()) return {SignatureStatus::kUntrusted};
   if (!IsSignedBy(chain[0].get(), *seal)) return {SignatureStatus::kBadSeal};
