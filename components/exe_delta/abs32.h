@@ -63,9 +63,9 @@ class Abs32Writer : public ReferenceWriter {
   CachedOffsetToRva offset_to_rva_;
 };
 
-// Finds the parts of a code region that contain no absolute addresses, since only these can contain
-// instructions. `abs32_locations` must be sorted and outlive the scanner, and the addresses there
-// must not overlap.
+// Finds the parts of a code region that contain no absolute addresses, because only these parts can
+// contain instructions. `abs32_locations` must be sorted and outlive the scanner, and the addresses
+// at these locations must not overlap.
 class Abs32GapScanner {
  public:
   Abs32GapScanner(const ByteRegion& region, const LocationList& abs32_locations,

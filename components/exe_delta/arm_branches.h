@@ -58,8 +58,8 @@ struct ArmBranch {
   // Describes an instruction with this encoding. Some encodings are shared by two instructions,
   // such as B and BLX.
   struct Form {
-    // An instruction has this form if `(code & mask) == pattern`. That is never true for the
-    // default values.
+    // An instruction has this form if `(code & mask) == pattern`. The default values match no
+    // instruction.
     uint32_t mask = 0;
     uint32_t pattern = 1;
     // The bits that contain the condition of a conditional branch, or 0. If all these bits are set,

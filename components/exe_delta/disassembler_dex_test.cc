@@ -480,8 +480,9 @@ TEST(DisassemblerDexTest, KnowsAllInstructions) {
       "11111111111111112222222222222222"
       "22200000000000000000000000443322";
   constexpr uint16_t kConstString = 0x1A;
-  // No instruction has this opcode, so the reader would stop if it took these 16 bits for the start
-  // of an instruction. As an operand, they are a valid index or distance.
+  // The test fills all operands with this number, which is a valid index or distance. It isn't a
+  // valid opcode. So if the disassembler takes an operand for the next instruction, it stops there
+  // and finds no reference after it.
   constexpr uint16_t kNoInstruction = 0x3E;
   DexBuilder builder(kNoInstruction);
   Bytes image = builder.Build();

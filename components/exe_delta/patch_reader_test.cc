@@ -224,8 +224,8 @@ TEST(PatchReaderTest, DecodersEndWhereARecordIsImpossible) {
   two_gaps.push_back(0);
   EXPECT_EQ(DecodeAll(EquivalenceDecoder(two_shifts, two_gaps, two_lengths)).size(), 1u);
 
-  // Each gap counts from the byte after the previously corrected one. A difference of 0 ends the
-  // stream.
+  // A gap is the number of bytes that are skipped before the next corrected byte. A difference of 0
+  // is invalid and ends the stream.
   const Bytes gaps = {3, 0, 1, 0}, diffs = {7, 8, 9, 0};
   const std::vector<RawDelta> deltas = DecodeAll(RawDeltaDecoder(gaps, diffs));
   ASSERT_EQ(deltas.size(), 3u);

@@ -176,7 +176,8 @@ class ElementMaker {
     Reference new_reference;
   };
 
-  // Returns the references of one type that lie in the copied piece `equivalence`.
+  // Returns the references of one type that lie in the copied piece `equivalence`. Each old
+  // reference is paired with the new reference at the same place of the piece.
   std::vector<Pair> CopiedReferences(TypeTag type, const Equivalence& equivalence) const {
     const std::vector<Reference>& all_old = old_.references[type];
     const std::vector<Reference>& all_new = new_.references[type];

@@ -24,9 +24,9 @@ enum class DownloaderKind : int32_t {
 // Downloads one file from the first of several addresses that has it, and verifies its SHA-256.
 //
 // Downloaders form a chain. Each one tries all addresses in their order. If none succeeds, the next
-// downloader in the chain, the successor, tries again with another way of downloading. It skips the
-// addresses that count as handled, since another way wouldn't help there: their server has returned
-// a status from 500 to 599 or the wrong file.
+// downloader in the chain, the successor, tries again with another way of downloading. It skips an
+// address if the server there has returned a status from 500 to 599 or the wrong file, because
+// another way of downloading wouldn't help. Such an address counts as handled.
 //
 // Each object downloads one file, on a single sequence, and keeps itself alive until it has
 // finished.

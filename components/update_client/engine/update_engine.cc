@@ -12,8 +12,8 @@
 namespace update_client {
 namespace {
 
-// The longest pause that the server can ask for. If the stored end of the pause is further away,
-// the system clock was wrong when it was stored. Such a pause is ignored.
+// The longest pause that the server can ask for. If the stored end of a pause lies further in the
+// future, the system clock was wrong when the end was stored. Such a pause is ignored.
 constexpr base::TimeDelta kMaxThrottle = base::Hours(24);
 
 constexpr std::pair<std::string_view, ProtocolError> kErrorStatuses[] = {

@@ -82,7 +82,7 @@ RequestHeaders MakeUpdateRequestHeaders(std::string_view prod_id,
                                         const std::vector<std::string>& app_ids,
                                         bool is_foreground);
 
-// Returns the instruction sets that the processor supports. `physmemory` is 0.
+// Returns the instruction sets that the processor supports. Leaves `physmemory` at 0.
 ProtocolHardware GetHardwareCapabilities();
 
 // The server selects packages by these two names.
