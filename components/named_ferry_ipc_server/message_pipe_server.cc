@@ -63,7 +63,7 @@ void NamedFerryMessagePipeServer::OnClientConnected(IncomingClient client) {
   const base::Process process = base::Process::Open(peer.pid);
   const uint32_t flags =
       options_.extra_invitation_flags | (peer.place ? kInvitationUntrustedPeer : 0);
-  // This callback runs when the connection has ended. It does nothing, but owns a copy of
+  // `free_place` runs when the connection has ended. It does nothing, but owns a copy of
   // `peer.place` until then.
   base::OnceClosure free_place;
   if (peer.place) free_place = base::BindOnce([place = peer.place] {});

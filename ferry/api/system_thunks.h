@@ -111,7 +111,8 @@ struct SystemThunks {
   // - kFailedPrecondition: the peer is closed, so nothing can be written, or nothing more can be
   //   read.
   // - kOutOfRange: kDataAllOrNone is set, and there is too little space or data.
-  // - kBusy: a two-phase operation has begun and not yet ended.
+  // - kBusy: after `BeginWriteData` or `BeginReadData`, the caller hasn't yet called `EndWriteData`
+  //   or `EndReadData`.
 
   FerryResult (*CreateDataPipe)(const DataPipeOptions* options, FerryHandle* producer,
                                 FerryHandle* consumer);

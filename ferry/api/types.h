@@ -30,14 +30,15 @@ enum class FerryResult : uint32_t {
   kOutOfRange = 11,
   kUnimplemented = 12,
   kUnavailable = 14,
-  // A two-phase operation has begun and not yet ended.
+  // After `BeginWriteData` or `BeginReadData`, the caller hasn't yet called `EndWriteData` or
+  // `EndReadData`.
   kBusy = 16,
   // Nothing can be done now. Wait for a signal and try again.
   kShouldWait = 17,
 };
 
-// The options of functions that have no options besides flags. Many of them don't have flags
-// either. A null pointer means that no flag is set.
+// The options of functions that take only flags. Many of these functions don't have any flags. A
+// null pointer means that no flag is set.
 struct Options {
   uint32_t struct_size = sizeof(Options);
   uint32_t flags = 0;

@@ -13,8 +13,8 @@ ChannelMessage::ChannelMessage(std::span<const uint8_t> payload,
     : size_(sizeof(FrameHeader) + payload.size()) {
   if (size_ > inline_bytes_.size()) heap_bytes_ = std::make_unique_for_overwrite<uint8_t[]>(size_);
   uint8_t* const frame = heap_bytes_ ? heap_bytes_.get() : inline_bytes_.data();
-  // If a number is too large for its field, the frame is also too large for a port, and sending it
-  // fails.
+  // If the frame has too many bytes or handles for these fields, it is also too large for a port,
+  // and sending it fails.
   const FrameHeader header = {
       .handle_count = static_cast<uint16_t>(handles.size()),
       .total_size = static_cast<uint32_t>(size_),

@@ -120,8 +120,8 @@ Result GetSharedMemoryInfo(DriverHandle memory, uint32_t, const void*,
 Result DuplicateSharedMemory(DriverHandle memory, uint32_t, const void*, DriverHandle* new_memory) {
   SharedBuffer* buffer = SharedBuffer::FromHandle(memory);
   if (!buffer || !new_memory) return Result::kInvalidArgument;
-  // A peer may have sent a writable buffer. Duplicating it isn't allowed, and would end the
-  // process.
+  // A peer may have sent a `kWritable` buffer, to which only one process may write. Duplicating
+  // such a buffer would end this process.
   if (buffer->access() == SharedBufferAccess::kWritable) return Result::kResourceExhausted;
   return HandOut(SharedBuffer::Create(buffer->region().Duplicate()), new_memory);
 }

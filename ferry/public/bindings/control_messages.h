@@ -41,7 +41,7 @@ class ControlMessageProxy {
   void NotifyIdle();
 
   // Runs `done` in a later task, as soon as the peer has handled all messages that were sent
-  // before, or the connection is lost. If the proxy is destroyed before, `done` never runs.
+  // before, or the connection is lost. If the proxy is destroyed first, `done` never runs.
   void FlushAsyncForTesting(base::OnceClosure done);
   // Runs tasks until the peer has handled all messages that were sent before, the connection is
   // lost, or the proxy is destroyed.

@@ -402,9 +402,9 @@ bool MultiplexRouter::DispatchIncomingMessage(Message& message, DispatchPermissi
 
   bool may_call;
   if (message.has_flag(kFlagIsSync)) {
-    // Without this check, a peer could have any method called while this sequence waits for the
-    // reply to a synchronous call. Only methods that are declared as synchronous may be called
-    // during that time.
+    // Without this check, a peer could call any method while this sequence waits for the reply to a
+    // synchronous call. Only methods that are declared as synchronous may be called during that
+    // time.
     if (!message.has_flag(kFlagIsResponse) && !endpoint->client->IsSyncMethod(message.name())) {
       RaiseError();
       CloseEndpointsOfUndeliveredMessage(std::move(message));

@@ -48,8 +48,8 @@ class ScopedInterfaceEndpointHandle {
   InterfaceId GetId() const { return IsValid() ? id_ : kInvalidInterfaceId; }
   AssociatedGroupController* GetGroupController() const { return controller_.get(); }
 
-  // Every handle is associated with its controller from the beginning. So this returns false, and
-  // `SetAssociationEventHandler` never runs its handler.
+  // Every handle is associated with its controller from the beginning. So `IsPendingAssociation`
+  // returns false, and `SetAssociationEventHandler` never runs its handler.
   bool IsPendingAssociation() const { return false; }
   void SetAssociationEventHandler(base::OnceClosure handler) {}
 

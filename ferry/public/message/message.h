@@ -83,8 +83,8 @@ class Message {
   size_t payload_num_bytes() const;
   std::span<const InterfaceId> payload_interface_ids() const;
 
-  // Adds `size` zero bytes to the payload and returns their offset, with which `At` and `Store` can
-  // fill them in.
+  // Adds `size` zero bytes to the payload and returns their offset. Use `At` or `Store` with this
+  // offset to change the bytes.
   size_t Allocate(uint64_t size) { return buffer_.Allocate(size); }
   uint8_t* At(size_t offset) { return buffer_.bytes().data() + offset; }
   template <typename T>

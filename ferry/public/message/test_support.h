@@ -20,8 +20,8 @@
 // Helpers for tests that write the bytes of messages by hand.
 namespace ferry::test {
 
-// Sets up IPC and a task runner for the test's thread. Lets invalid messages be logged, however
-// many were logged before.
+// Sets up IPC and a task runner for the test's thread. Also resets the log limits, so that invalid
+// messages are logged even if earlier tests have logged many.
 class IpcTest : public testing::Test {
  protected:
   IpcTest() { base::ResetLogLimitsForTesting(); }

@@ -227,7 +227,7 @@ TEST_F(ConnectionTest, AnEventThatWaitsForAHandlerWithinACallIsWithinItToo) {
   local = {};
 }
 
-// Receives a pipe from the parent, and sends every message that arrives on that pipe back.
+// Receives a pipe from the parent, and sends back every message that arrives on that pipe.
 TEST_CHILD(EchoOnSentPipe) {
   const IpcSupportThread ipc;
   const ScopedHandle parent = ConnectToParent();
@@ -473,8 +473,8 @@ TEST_F(ConnectionTest, ReaderThatStandsStillLosesNothingOfALinkThatIsNeededNoLon
   }
 }
 
-// Makes a further connection over each endpoint that the parent sends, and sends every message that
-// arrives over that connection back.
+// Makes a further connection over each endpoint that the parent sends, and sends back every message
+// that arrives over that connection.
 TEST_CHILD(EchoOnFurtherConnections) {
   const IpcSupportThread ipc;
   const ScopedHandle parent = ConnectToParent();

@@ -39,8 +39,8 @@ FerryResult ReadMessageRaw(FerryHandle pipe, std::vector<uint8_t>* bytes,
   FerryResult result = FerryReadMessage(pipe, nullptr, &read);
   if (result != FerryResult::kOk) return result;
   const ScopedMessageHandle message(read);
-  // A message that was written in this process may still consist of a context. This turns the
-  // context into bytes and handles.
+  // A message that was written in this process may still consist of a context.
+  // `FerrySerializeMessage` turns the context into bytes and handles.
   FerrySerializeMessage(read, nullptr);
 
   void* buffer;

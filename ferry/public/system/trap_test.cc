@@ -82,8 +82,8 @@ TEST_F(TrapTest, DoesNotArmForWhatIsDecidedAlready) {
   DataPipe data, ended;
   uint32_t count = 1;
   FerryWriteData(data.producer.get(), "x", &count, nullptr);
-  // This call removes the notice of the new byte from the consumer's queue. The trap must still
-  // know that there is a byte to read.
+  // `QuerySignalsState` removes the notice of the new byte from the consumer's queue. The trap must
+  // still know that there is a byte to read.
   data.consumer.QuerySignalsState();
   ended.producer.reset();
   const struct {

@@ -122,7 +122,7 @@ void SimpleWatcher::ArmOrNotify() {
   SignalsState ready_state;
   const FerryResult result = Arm(&ready_result, &ready_state);
   // kNotFound means that the trap has no trigger any more, because the handle was closed. A task
-  // that tells the callback so is already posted.
+  // that reports this to the callback has already been posted.
   if (result == FerryResult::kOk || result == FerryResult::kNotFound) return;
   const base::ScopedHeapTaskContext heap_context(handler_tag_);
   task_runner_->PostTask(FROM_HERE,

@@ -27,7 +27,7 @@ void SetBit(Message& message, size_t object, uint64_t position) {
   *message.At(object + position / 8) |= 1 << position % 8;
 }
 
-// Lets the pointer at `at` lead to the object that will be allocated next. Returns the offset of
+// Makes the pointer at `at` point to the object that will be allocated next. Returns the offset of
 // that object.
 size_t PointToNextObject(Message& message, size_t at) {
   const size_t object = message.bytes().size();
