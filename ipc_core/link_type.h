@@ -13,8 +13,8 @@ enum class LinkType : uint32_t {
   kCentral = 0,
   // Leads inward: from a proxy to the next router on the way to the portal.
   kPeripheralInward = 1,
-  // Leads outward: from a router to the proxy from which its parcels come. The proxy sees the same
-  // link as `kPeripheralInward`.
+  // Leads outward: from a router to the proxy that forwards parcels to it. For the proxy, the same
+  // link is `kPeripheralInward`.
   kPeripheralOutward = 2,
   // Connects the routers of two portals that were merged.
   kBridge = 3,

@@ -28,9 +28,9 @@ class NodeMessage;
 // A link to another node, and the way in which this node got to know that node.
 struct NodeConnection {
   base::scoped_refptr<NodeLink> link;
-  // The link to the broker that has introduced the other node to this one. If the other node is a
-  // broker that was connected without an introduction, equal to `link`. If this node is the other
-  // node's broker, null.
+  // The link to the broker that has introduced the other node to this one. Equal to `link` if the
+  // other node is a broker that was connected without an introduction. Null if this node is the
+  // other node's broker.
   base::scoped_refptr<NodeLink> broker;
 };
 
