@@ -52,9 +52,9 @@ NewLink AddCentralLink(NodeLink& node_link, const FragmentRef& state, Router& ro
 }
 
 // Returns true if the node at the other end of `node_link` may offer a new link in place of `link`,
-// a router's outward link. The node to which `link` leads may always do that. Any other node may do
-// it only if the neighbour at the other end of `link` has passed that node's name to
-// `TryLockForBypass`. An untrusted peer may not, because it can claim any name.
+// a router's outward link. The node to which `link` leads may always do that. Any other node needs
+// the permission of the neighbour at the other end of `link`, which passes the node's name to
+// `TryLockForBypass`. An untrusted peer can't get this permission, because it can claim any name.
 bool MayBeReplacedFrom(RouterLink& link, NodeLink& node_link) {
   if (!link.GetRemoteLink()) return false;
   return &NodeLinkOf(link) == &node_link ||
