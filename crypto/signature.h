@@ -37,9 +37,9 @@ bool KeyFitsAlgorithm(SignatureAlgorithm algorithm, const PublicKey& key);
 bool VerifySignature(SignatureAlgorithm algorithm, const PublicKey& key,
                      std::span<const uint8_t> message, std::span<const uint8_t> signature);
 
-// Verifies the signature of a message whose digest the caller has already computed, with the
-// algorithm's hash function. So a large message with several signatures needs to be hashed only
-// once. Supports only RSA and ECDSA.
+// Verifies the signature of a message of which only the digest is given. The caller must have
+// computed `digest` with the algorithm's hash function. So a large message with several signatures
+// needs to be hashed only once. Supports only RSA and ECDSA.
 bool VerifySignatureOfDigest(SignatureAlgorithm algorithm, const PublicKey& key,
                              std::span<const uint8_t> digest, std::span<const uint8_t> signature);
 

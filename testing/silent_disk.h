@@ -22,8 +22,8 @@ class SilentDisk {
     kTaken,    // A waiting process can't even be killed. A malicious user's program can cause this.
     // The file system contains a file under every name, and everybody can open it. But only the
     // thread that has opened a file can close it. If another process receives the file descriptor
-    // and closes it, this process blocks and can't be killed. If data was written to the file, a
-    // process even blocks when it discards a message that contains the descriptor.
+    // and closes it, that process blocks and can't be killed. If data was written to the file, a
+    // process blocks even when it discards a message that contains the descriptor.
     kAllButClosing,
   };
 

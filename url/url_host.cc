@@ -21,7 +21,8 @@ namespace {
 
 using namespace std::string_view_literals;
 
-// Longer names are refused at once, because their conversion to ASCII could take long.
+// Longer international host names are refused without a conversion to ASCII, because the conversion
+// could take long.
 constexpr size_t kMaxInternationalHostLength = 1265;
 
 // Decodes escaped characters and converts ASCII letters to lower case. Copies characters beyond

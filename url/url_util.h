@@ -79,8 +79,8 @@ struct Replacements {
 };
 
 // Writes the canonical form of `input` to `output`, and returns whether `input` is a valid URL. For
-// an invalid URL, `output` may be incomplete and only partly canonical. Without a scheme, `output`
-// is empty.
+// an invalid URL, `output` may be incomplete and only partly canonical. If `input` has no scheme,
+// `output` is empty.
 //
 // Canonicalizing a canonical URL doesn't change it, except for "file" URLs whose path begins with
 // several slashes. Only one of these slashes remains.

@@ -184,8 +184,8 @@ std::optional<Archive> Archive::Open(int fd) {
   archive.entry_count_ = end.entry_count;
   archive.directory_end_ = tail_start + *end_at;
   uint64_t stated_start = end.directory_offset, stated_end = stated_start + end.directory_size;
-  // If the tail is too short for these records, the subtractions wrap around to offsets beyond its
-  // end, and `RecordAt` returns std::nullopt.
+  // If `tail` is too short for the two zip64 records, the subtractions wrap around. The offsets are
+  // then beyond the end of `tail`, and `RecordAt` returns std::nullopt.
   const size_t locator_at = *end_at - sizeof(Zip64Locator);
   const size_t zip64_at = locator_at - sizeof(Zip64End);
   const auto locator = RecordAt<Zip64Locator>(*tail, locator_at);
@@ -203,9 +203,9 @@ std::optional<Archive> Archive::Open(int fd) {
   return archive;
 }
 
-// Many packers store only the lower 16 bits of the number of entries. So `entry_count_` is compared
-// with the lower 16 bits of the number of entries read. If these are equal, the archive may still
-// have more entries, so this also looks for another one.
+// Many packers store only the lower 16 bits of the number of entries. So only the lower 16 bits of
+// `entries_read_` and `entry_count_` are compared. If they are equal, the archive may still have
+// more entries, so this function also looks for another `DirectoryHeader`.
 bool Archive::IsAtEnd() const {
   return entries_read_ >= entry_count_ &&
          static_cast<uint16_t>(entries_read_ - entry_count_) == 0 &&

@@ -8,8 +8,8 @@
 
 namespace zip {
 
-// Prints a path in a log record. Prints "(redacted)" instead unless INFO records are logged, since
-// the names in an archive may be private.
+// Prints a path in a log record. The names in an archive may be private, so "(redacted)" is printed
+// instead of the path unless INFO records are logged.
 struct Redact {
   const base::FilePath& path;
 };

@@ -36,8 +36,8 @@ class ZipReader {
     // The path as the archive stores it, in the archive's encoding.
     std::string raw_path;
     // The path in a safe form: appended to a directory, it never leads out of that directory. A
-    // leading "/" becomes "ROOT", ".." becomes "UP" and "." becomes "DOT". Control characters and
-    // the characters "*:<>?\| become U+FFFD.
+    // leading "/" becomes "ROOT", ".." becomes "UP" and "." becomes "DOT". Control characters
+    // become U+FFFD, and so does each of the characters `"*:<>?\|`.
     base::FilePath path;
     // Negative if the archive states a size above the largest possible file size.
     int64_t uncompressed_size = 0;

@@ -128,8 +128,8 @@ TEST_F(ZipReaderTest, ExtractsOnlyWhatIsWholeAndWithinTheLimit) {
   }
 }
 
-// Most packers state only the lowest 16 bits of the number of entries, and write no other record
-// that has the whole number.
+// Most packers store only the lowest 16 bits of the number of entries. So the reader must also find
+// entries that this number doesn't include.
 TEST_F(ZipReaderTest, ReadsMoreEntriesThanCanBeCounted) {
   std::vector<TestEntry> entries(65'537, {"a"});
   entries.back().name = "last";

@@ -90,9 +90,9 @@ bool GlobalHistogramAllocator::CreateWithActiveFile(const FilePath& base, const 
                                                     std::string_view name) {
   const DirectoryLock lock(active.DirName());
   if (!lock.is_held()) return false;
-  // `ReplaceFile` fails if the last run has left no file at `active`, or if that file can't be
-  // moved. A file at `base` is then older than the last run. Deletes it, since readers would take
-  // it for the file of the last run.
+  // `ReplaceFile` fails if the last run has left no file at `active`, or if its file can't be
+  // moved. Then a file at `base` must come from an earlier run. It is deleted, since readers would
+  // take it for the file of the last run.
   if (!ReplaceFile(active, base, nullptr)) DeleteFile(base);
   if (PathExists(active)) return false;
   if (!spare.empty() && !IsLink(spare)) ReplaceFile(spare, active, nullptr);
@@ -124,8 +124,9 @@ GlobalHistogramAllocator* GlobalHistogramAllocator::ExchangeForTesting(
 }
 
 void GlobalHistogramAllocator::ImportHistogramsToStatisticsRecorder() {
-  // Importing a histogram can record a sample. To find the histogram for this sample, the recorder
-  // calls this function again, which would import the next histogram, and so on without limit.
+  // Importing a histogram can record a sample. The recorder then looks for the histogram of this
+  // sample, and calls this function again. Without this check, the inner call would import the next
+  // histogram, and so on, in an ever deeper recursion.
   if (std::exchange(t_importing, true)) return;
   const RecordRef registered_already = last_created();
   while (const RecordRef ref = import_iterator_.GetNextOfType(PersistentHistogramData::kTypeId)) {

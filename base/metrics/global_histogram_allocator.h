@@ -20,12 +20,13 @@ class GlobalHistogramAllocator final : public PersistentHistogramAllocator {
   static void Set(std::unique_ptr<PersistentMemoryAllocator> memory,
                   const FilePath& location = FilePath());
 
-  // The three functions below map a file and set it as the persistent memory of the process. They
-  // return false after an error, and the process then has no persistent memory. They may block.
-  // Several processes may call them at the same time.
+  // `CreateWithFile`, `CreateWithActiveFile` and `CreateWithActiveFileInDir` map a file and set it
+  // as the persistent memory of the process. They return false after an error, and the process then
+  // has no persistent memory. They may block. Several processes may call them at the same time.
   //
-  // Uses the file at `path` with the histograms that it has. If there is no file, creates one of
-  // `size` bytes with `id` and `name`. Fails if `path` is a symbolic link.
+  // `CreateWithFile` uses the file at `path`, including the histograms that it already contains. If
+  // there is no file, it creates one of `size` bytes with `id` and `name`. It fails if `path` is a
+  // symbolic link.
   static bool CreateWithFile(const FilePath& path, size_t size, uint64_t id, std::string_view name);
   // Moves the file of the last run from `active` to `base`. Then moves the file at `spare` to
   // `active` and uses it. If there is no file at `spare`, or only a symbolic link, creates a new

@@ -67,8 +67,8 @@ constexpr HistogramKind kLinear = {HistogramType::kLinear, &LinearRanges,
 constexpr HistogramKind kBoolean = {HistogramType::kBoolean, &LinearRanges,
                                     &HeapAlloc<BooleanHistogram>};
 
-// Moves `minimum` and `maximum` into the allowed range. Returns a name for the first fault of the
-// arguments, or null if the arguments are valid.
+// Moves `minimum` and `maximum` into the allowed range. If the arguments are invalid, returns a
+// short description of the fault, such as "TooManyBuckets". Otherwise returns null.
 const char* InspectConstructionArguments(HistogramFactory& factory) {
   const bool is_swapped = factory.minimum > factory.maximum;
   factory.minimum = std::max(factory.minimum, 1);

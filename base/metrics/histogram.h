@@ -42,9 +42,10 @@ class Histogram : public HistogramBase {
                                    size_t bucket_count, int32_t flags);
   static HistogramBase* FactoryGetWithCString(const char* name, Sample minimum, Sample maximum,
                                               size_t bucket_count, int32_t flags);
-  // Return a histogram of times. The times are recorded with `AddTime` if the histogram comes from
-  // `FactoryTimeGet`, and otherwise with `AddTimeMicrosecondsGranularity`. The limits must be below
-  // 2^31 milliseconds or microseconds.
+  // Return a histogram of times. For `FactoryTimeGet`, `minimum` and `maximum` must be below 2^31
+  // milliseconds, and the times are recorded with `AddTime`. For the other two functions, `minimum`
+  // and `maximum` must be below 2^31 microseconds, and the times are recorded with
+  // `AddTimeMicrosecondsGranularity`.
   static HistogramBase* FactoryTimeGet(std::string_view name, TimeDelta minimum, TimeDelta maximum,
                                        size_t bucket_count, int32_t flags);
   static HistogramBase* FactoryMicrosecondsTimeGet(const char* name, TimeDelta minimum,

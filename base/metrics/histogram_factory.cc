@@ -55,8 +55,8 @@ bool Matches(const HistogramBase& histogram, const HistogramFactory& factory) {
 }
 
 void ReportMismatch(const HistogramFactory& factory) {
-  // Persistent memory may contain a `kMismatchHistogram` of the wrong type. Then each attempt to
-  // record a mismatch in it would be the next mismatch, and so on without end.
+  // Persistent memory may contain a `kMismatchHistogram` of the wrong type. Recording a sample in
+  // this histogram would be a mismatch, too, and would call this function again without end.
   if (factory.name == kMismatchHistogram) return;
   UmaHistogramSparse(kMismatchHistogram, factory.hash_as_sample());
   if (std::ranges::count(kWatchedNames, factory.name))

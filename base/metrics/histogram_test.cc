@@ -386,8 +386,8 @@ TEST_F(HistogramTest, WaitsForLocksAreRecordedOnceTheThreadHasAName) {
     recorder.Flush();
     ASSERT_EQ(CountIn(kName, 2'000'000), 256);
 
-    // Acquires the lock until this thread has had to wait for `holder`. This wait is recorded as
-    // one more sample.
+    // Takes the lock again and again until this thread has had to wait for `holder` once. This wait
+    // is recorded as one more sample.
     EXPECT_TRUE(testing::Eventually([&] {
       { const AutoLock hold(lock); }
       recorder.Flush();

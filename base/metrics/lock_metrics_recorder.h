@@ -14,9 +14,9 @@ namespace base {
 
 class HistogramBase;
 
-// Measures how long one thread waits for locks that other threads hold, for one in a thousand
-// waits. Histograms take locks themselves, so the times are first collected here. When the thread
-// has nothing to do, `Flush` records them in the histograms
+// Measures how long one thread waits for locks that other threads hold. By default, it measures
+// only one of a thousand waits. Histograms take locks themselves, so the times are first collected
+// here. When the thread has nothing to do, `Flush` records them in the histograms
 // "Scheduling.ContendedLockAcquisitionTime.<kind of lock>.<thread's name>".
 class LockMetricsRecorder {
  public:

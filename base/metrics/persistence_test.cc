@@ -73,7 +73,7 @@ PersistentHistogramData& RecordOf(std::vector<uint8_t>& segment, std::string_vie
   return *reinterpret_cast<PersistentHistogramData*>(found - 80);
 }
 
-// Records samples in the file argv[0], the last of them in the histogram argv[1]. If argv[1] is
+// Records samples in the file argv[0]. The last sample goes to the histogram argv[1]. If argv[1] is
 // "Killed", the process then kills itself.
 TEST_CHILD(RecordIntoFile) {
   const ScopedRecorder recorder;
@@ -357,7 +357,7 @@ TEST_F(PersistenceTest, NoDamageKeepsAProcessFromRecording) {
       uint32_t old;
       memcpy(&old, &sound[at], sizeof(old));
       // The value 88 refers to the first histogram's record. If it replaces the link from a later
-      // record to the next one, the records form a circle.
+      // record to the next one, the linked list of records has a cycle.
       for (const uint32_t word : {0u, 48u, 88u, old ^ 1, old + 8, old / 2, ~old, ~7u, 1u << 31}) {
         std::vector<uint8_t> segment = sound;
         memcpy(&segment[at], &word, sizeof(word));

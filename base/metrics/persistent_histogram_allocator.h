@@ -49,8 +49,8 @@ class PersistentHistogramAllocator {
   PersistentMemoryAllocator& memory_allocator() const { return *memory_; }
 
   // Creates a histogram in a new record. Returns null if the memory is full or corrupt. `ranges` is
-  // null for a sparse histogram. If this function sets `ref`, `FinalizeHistogram` must be called
-  // next.
+  // null for a sparse histogram. If this function stores a reference in `ref`, the caller must pass
+  // the reference to `FinalizeHistogram` afterwards, even if this function has returned null.
   std::unique_ptr<HistogramBase> AllocateHistogram(HistogramType type, std::string_view name,
                                                    uint64_t name_hash, int32_t minimum,
                                                    int32_t maximum, const BucketRanges* ranges,
@@ -65,8 +65,9 @@ class PersistentHistogramAllocator {
 
   PersistentSampleMapRecords GetSampleMapRecords(uint64_t id) { return {&sparse_data_, id}; }
 
-  // Creates the histogram "UMA.PersistentAllocator.<name>.UsedPct" and sets it as the usage
-  // histogram of the memory. Does nothing if `name` is empty or the memory is read-only.
+  // Creates the histogram "UMA.PersistentAllocator.<name>.UsedPct" and passes it to
+  // `PersistentMemoryAllocator::set_usage_histogram`. Does nothing if `name` is empty or the memory
+  // is read-only.
   void CreateTrackingHistograms(std::string_view name);
 
  protected:

@@ -12,8 +12,9 @@
 namespace base {
 namespace {
 
-// Holds a histogram's lock. Reports about its samples are delayed until the lock has been released,
-// since a report may record a sample in the same histogram.
+// Holds a histogram's lock. If an inconsistency is found while the lock is held, it is reported
+// only after the lock has been released. Writing a report may record a sample in the same
+// histogram, and would then wait for the lock forever.
 class [[nodiscard]] ScopedAccess {
  public:
   explicit ScopedAccess(Lock& lock) : hold_(lock) {}

@@ -11,8 +11,8 @@ namespace base {
 
 class PersistentHistogramAllocator;
 
-// Counts each value separately. This suits samples that have few different values, which can be any
-// numbers: error codes, hashes. Recording a sample takes the histogram's lock.
+// Counts each value separately. Use it for samples that can be any numbers, but have only a few
+// different values, such as error codes. Recording a sample takes the histogram's lock.
 class SparseHistogram final : public HistogramBase {
  public:
   // Returns the histogram with this name, and creates it if there is none. Never returns null. If

@@ -57,9 +57,9 @@ class StatisticsRecorder {
   // Must be called after an `AtExitManager` was created and logging was initialised.
   static void Install();
 
-  // Registers the histogram and returns it. If a histogram with the same name is registered
-  // already, deletes the argument and returns the registered histogram.
-  // `RegisterOrDeleteDuplicateRanges` treats objects with the same boundaries in this way.
+  // Registers the argument and returns it. If an equal object is already registered, deletes the
+  // argument and returns the registered object. Histograms are equal if they have the same name,
+  // and ranges if they have the same boundaries.
   static HistogramBase* RegisterOrDeleteDuplicate(std::unique_ptr<HistogramBase> histogram);
   static const BucketRanges* RegisterOrDeleteDuplicateRanges(std::unique_ptr<BucketRanges> ranges);
 

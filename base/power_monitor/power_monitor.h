@@ -32,8 +32,8 @@ class PowerMonitor {
       MakeRefCounted<ObserverListThreadSafe<PowerSuspendObserver>>();
 };
 
-// The observer that a thread's task loop adds to the `PowerMonitor`, to learn whether the machine
-// is asleep. It ignores all events, so `IsProcessInPowerSuspendState` always returns false.
+// The observer that a thread's task loop adds to the `PowerMonitor`. `IsProcessInPowerSuspendState`
+// always returns false, since the `PowerMonitor` never reports that the machine goes to sleep.
 class ThreadPowerObserver : public PowerSuspendObserver {
  public:
   ThreadPowerObserver() = default;

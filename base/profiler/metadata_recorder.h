@@ -39,8 +39,8 @@ class MetadataRecorder {
     MetadataProvider(MetadataRecorder* recorder, PlatformThreadId thread_id)
         : recorder_(*recorder), thread_id_(thread_id), hold_(recorder->read_lock_) {}
 
-    // Copies the items that concern the thread to `items`, and returns their number. Neither
-    // allocates memory nor takes a lock.
+    // Copies the items that concern the thread to `items`, and returns their number. Doesn't
+    // allocate memory or take a lock.
     size_t GetItems(Items* items) const;
 
    private:

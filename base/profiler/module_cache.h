@@ -52,7 +52,7 @@ class ModuleCache {
   void set_auxiliary_module_provider(AuxiliaryModuleProvider* provider) { provider_ = provider; }
 
  private:
-  // The modules by their base addresses.
+  // Maps the base address of each module to the module.
   using Modules = std::map<uintptr_t, std::unique_ptr<const Module>>;
 
   static const Module* Find(const Modules& modules, uintptr_t address);

@@ -17,8 +17,8 @@ class PeriodicSamplingScheduler {
   virtual ~PeriodicSamplingScheduler() = default;
 
   // Returns how long to wait until the next collection. Must be called once for each collection,
-  // since each call moves on to the next period. If the caller is late and that period should have
-  // begun earlier, it begins at the time of the call.
+  // since each call moves on to the next period. If the next period should already have begun, it
+  // begins at the time of the call.
   virtual TimeDelta GetTimeToNextCollection();
 
  protected:

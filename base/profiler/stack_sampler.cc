@@ -51,8 +51,8 @@ UnwinderSnapshot StackUnwindData::CreateUnwinderSnapshot() const {
 }
 
 struct StackSampler::Sample {
-  // Owns the unwinders. Must be declared before `unwinders`, which contains states that must be
-  // destroyed before their unwinders.
+  // Owns the unwinders. Must be declared before `unwinders`, so that it is destroyed later: the
+  // states in `unwinders` must be destroyed before the unwinders.
   scoped_refptr<StackUnwindData> unwind_data;
   UnwinderSnapshot unwinders;
   TimeTicks timestamp = TimeTicks();

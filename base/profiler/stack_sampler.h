@@ -74,7 +74,7 @@ class StackSampler {
 
   // Takes one sample. `stack_buffer` can be used again when this function returns. `done` is called
   // when the builder has received the sample, which may be before this function returns. `done` may
-  // destroy the sampler. It isn't called if the thread pool shuts down and drops the sample.
+  // destroy the sampler. If the thread pool shuts down and drops the sample, `done` isn't called.
   void RecordStackFrames(StackBuffer* stack_buffer, PlatformThreadId thread_id, OnceClosure done);
 
   // Calls `done` when no sample is being unwound any more, which may be before this function

@@ -76,7 +76,7 @@ class StackSamplingProfiler::SamplingThread {
   Lock start_lock_;
   Thread thread_{"StackSamplingProfiler"};
 
-  // While the sampling thread is running, only this thread uses the two members below.
+  // While the sampling thread is running, no other thread uses the next two members.
   std::unique_ptr<StackBuffer> stack_buffer_;
   std::map<int32_t, std::unique_ptr<CollectionContext>> active_collections_;
 
@@ -124,9 +124,10 @@ scoped_refptr<SingleThreadTaskRunner> StackSamplingProfiler::SamplingThread::Get
   return task_runner_;
 }
 
-// The lock is held from the change of `add_events_` until the task is posted. Otherwise a shutdown
-// could be scheduled in between. It would know the new value of `add_events_`, so the new
-// collection wouldn't cancel it.
+// `ShutdownTask` ends the thread unless `add_events_` has changed since the shutdown was scheduled.
+// So the lock must be held from the change of `add_events_` until `add_collection` is posted.
+// Otherwise a shutdown could be scheduled in between, and would end the thread although it has a
+// new collection.
 bool StackSamplingProfiler::SamplingThread::PostIfRunning(OnceClosure& add_collection) {
   const AutoLock hold(lock_);
   if (!task_runner_) return false;

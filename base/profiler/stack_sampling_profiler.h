@@ -64,9 +64,9 @@ class StackSamplingProfiler {
   int32_t profiler_id_ = kNoProfilerId;
 };
 
-// Returns when the next sample is due. All samples are taken a multiple of `interval` after the
-// first one. If the current sample was late, the next one is due at the first of these times that
-// is at least half an interval after `now`.
+// Returns when the next sample is due: a whole number of intervals after
+// `scheduled_current_sample_time`, and at least half an interval after `now`. For example, if the
+// interval is 10 and a sample that was due at 100 is taken at 106, the next one is due at 120.
 TimeTicks GetNextSampleTime(TimeTicks scheduled_current_sample_time, TimeDelta interval,
                             TimeTicks now);
 

@@ -143,7 +143,8 @@ TEST_F(StackSamplingProfilerTest, FindsTheFunctionThatAllocates) {
   for (const Item& item : {others, ours}) GetProfilerMetadataRecorder()->Remove(item);
 
   EXPECT_EQ(profile.samples, 1000);
-  // Not every sample shows the function, since the C library has no frame pointers.
+  // Not every sample shows `AllocateUntil`. The functions of the C library have no frame pointers,
+  // so the unwinder can miss their caller.
   EXPECT_GT(profile.samples_in_known_function, 0);
   EXPECT_EQ(profile.sample_metadata_count, 1u);
   EXPECT_EQ(profile.sample_metadata[0], ours);
@@ -296,8 +297,8 @@ TEST(ProfiledThreadPoolTest, WorkersMayEndDuringACollection) {
   ThreadPoolInstance::Get()->Start(params);
   client.has_started = true;
 
-  // While these tasks block, the pool starts additional workers. They end when the tasks have
-  // ended.
+  // While these tasks block, the pool starts additional workers. The additional workers end when
+  // the tasks have ended.
   WaitableEvent go;
   for (int i = 0; i < 4; ++i) ThreadPool::PostTask(FROM_HERE, {}, BindOnce([&] { go.Wait(); }));
   EXPECT_TRUE(Eventually([&] { return client.started >= 4; }));

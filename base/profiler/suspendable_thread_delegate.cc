@@ -14,8 +14,8 @@
 #include "base/core/lock.h"
 #include "base/core/time_point.h"
 
-// The program is linked so that all library functions are bound when it starts. So no call here
-// needs the lock of the dynamic loader, which the stopped thread may hold.
+// The program is linked with "-z now": the dynamic loader finds all library functions when the
+// program starts. So no call here needs the loader's lock, which the stopped thread may hold.
 namespace base {
 namespace {
 
@@ -42,7 +42,8 @@ void SetState(uint32_t state) {
   syscall(SYS_futex, &g_state, kFutexWake, INT_MAX);
 }
 
-// Returns false if the timeout expires first.
+// Waits until `g_state` has another value than `state`. Returns false if this takes longer than
+// `timeout`.
 bool WaitWhileStateIs(uint32_t state, TimeDelta timeout = TimeDelta::Max()) {
   const TimeDelta deadline = ReadSystemClock(CLOCK_MONOTONIC) + timeout;
   while (g_state == state) {

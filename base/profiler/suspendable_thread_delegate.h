@@ -25,9 +25,9 @@ struct SamplingProfilerThreadToken {
 // A thread that another thread can stop and examine.
 class SuspendableThreadDelegate {
  public:
-  // The thread is stopped while this object exists. It may hold any lock, also that of the heap. So
-  // the thread that has created this object must not allocate memory or take a lock until it has
-  // destroyed the object. Otherwise there could be a deadlock.
+  // While this object exists, the thread is stopped. The stopped thread may hold any lock, even
+  // that of the heap. So the thread that has created this object must not allocate memory or take a
+  // lock until it has destroyed the object. Otherwise there could be a deadlock.
   class ScopedSuspendThread {
    public:
     virtual ~ScopedSuspendThread() = default;

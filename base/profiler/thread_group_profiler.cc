@@ -91,8 +91,9 @@ class ThreadGroupProfiler::ActiveCollection {
                                               token.id);
   }
 
-  // A profile can also complete after its worker was removed. Then this function must not end the
-  // collection.
+  // A profile is also completed when `RemoveWorkerThread` destroys its profiler. Then `profilers_`
+  // doesn't contain the worker any more, and the collection must go on, since other workers can
+  // still join it.
   void OnProfileCompleted(WorkerId worker) {
     if (profilers_.erase(worker) && profilers_.empty()) group_.EndActiveCollectionTask();
   }

@@ -34,10 +34,10 @@ class SamplingProfiler {
   virtual void Start() = 0;
 };
 
-// Samples the worker threads of one group of the thread pool for 2 % of the time. It starts a
-// collection at random moments. During a collection, each worker that is busy gets a profile.
-// Workers that become busy later get one too, if the collection still takes at least a second. All
-// profiles have the metadata "ThreadGroupType".
+// Samples the worker threads of one group of the thread pool for 2 % of the time. The profiler
+// starts a collection at random moments. During a collection, each worker that is busy gets a
+// profile. Workers that become busy later get one too, if the collection still takes at least a
+// second. All profiles have the metadata "ThreadGroupType".
 //
 // Each worker calls the `OnWorkerThread` functions on its own thread. Everything else happens on
 // `task_runner`. Before the thread group calls `Shutdown`, this task runner must have stopped.

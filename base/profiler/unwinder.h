@@ -29,8 +29,8 @@ enum class UnwindResult {
   kAborted = 2,
 };
 
-// The data that an unwinder captures while the thread is stopped, and that it needs to unwind this
-// sample later.
+// The data that an unwinder captures for one sample while the sampled thread is stopped. The
+// unwinder needs this data later, to unwind the sample.
 class UnwinderStateCapture {
  public:
   virtual ~UnwinderStateCapture() = default;

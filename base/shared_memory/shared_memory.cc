@@ -33,9 +33,9 @@ using Mode = PlatformSharedMemoryRegion::Mode;
 using TakeError = PlatformSharedMemoryRegion::TakeError;
 
 std::optional<TakeError> FindMismatch(Mode mode, const ScopedFD& fd, uint64_t size) {
-  // Only files from `memfd_create` can have the seals of `kFixedSize`. Some of these files use huge
-  // pages. They aren't on a tmpfs, and are refused, since `munmap` accepts only multiples of the
-  // huge page size for them.
+  // Only files from `memfd_create` can have the seals of `kFixedSize`. Of these, files with huge
+  // pages are refused, since `munmap` accepts only multiples of the huge page size for them. They
+  // can be recognised because they aren't on a tmpfs.
   const int seals = fcntl(fd.get(), F_GET_SEALS);
   struct statfs system;
   struct stat status;

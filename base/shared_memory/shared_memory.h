@@ -85,8 +85,8 @@ class PlatformSharedMemoryRegion {
   // The numbers are sent to other processes, so they must not change.
   enum class Mode : int32_t {
     kReadOnly = 0,
-    // Only one process can write to the memory. It can convert the region to one of the other
-    // modes.
+    // Only one process can write to the memory. This process can convert the region to one of the
+    // other modes.
     kWritable = 1,
     // Several processes can write to the memory, so none of them can rely on what it reads.
     kUnsafe = 2,
@@ -132,10 +132,9 @@ class PlatformSharedMemoryRegion {
   // `kWritable`.
   PlatformSharedMemoryRegion Duplicate() const;
 
-  // `ConvertToReadOnly` and `ConvertToUnsafe` change the mode of a region from `kWritable` to
-  // another one. They terminate the process if the region has a different mode, and return false if
-  // the region is invalid. If `ConvertToReadOnly` fails, it makes the region invalid and returns
-  // false.
+  // `ConvertToReadOnly` and `ConvertToUnsafe` change the mode of a region. They terminate the
+  // process if the region's mode isn't `kWritable`, and return false if the region is invalid. If
+  // `ConvertToReadOnly` fails for another reason, it makes the region invalid and returns false.
   //
   // After `ConvertToReadOnly`, no process can map the memory for writing any more. Existing
   // mappings stay writable.

@@ -26,8 +26,8 @@ class SharedMemoryTracker final : public trace_event::MemoryDumpProvider {
   // dump describes the first: "size" is the number of resident bytes, and "virtual_size" the size
   // of the mapping.
   //
-  // The dump owns a global dump, whose id is the same in all processes that map the region. This
-  // shows that they share the memory.
+  // Each of these dumps owns a global dump, whose id is the same in all processes that map the
+  // region. So readers of the dumps can see that these processes share the memory.
   bool OnMemoryDump(trace_event::ProcessMemoryDump* dump) override;
 
  private:

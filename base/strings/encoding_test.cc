@@ -144,8 +144,8 @@ TEST(EscapeTest, SurvivesAnyText) {
   std::mt19937 random(2);
   for (int round = 0; round < 50000; ++round) {
     const std::string text = RandomText(random);
-    // A copy on the heap of exactly this size, so that the address sanitizer notices a read past
-    // its end.
+    // `exact` is a copy on the heap that has exactly the size of `text`. So the address sanitizer
+    // notices a read past its end.
     const std::vector<char> exact(text.begin(), text.end());
     const std::string_view view(exact.data(), exact.size());
     const std::string escaped = EscapeUrlKeepingEscapes(view);

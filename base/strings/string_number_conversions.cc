@@ -86,8 +86,8 @@ std::string HexEncodeWith(const char* digits, std::span<const uint8_t> bytes) {
   return result;
 }
 
-// Passes the byte of each pair of digits to `store`. Stops and returns false at a pair that has
-// another character. The length of `text` must be even.
+// Decodes each pair of hexadecimal digits, and passes the byte to `store`. Stops and returns false
+// at a pair with a character that isn't a hexadecimal digit. The length of `text` must be even.
 template <typename Store>
 bool DecodeHex(std::string_view text, Store store) {
   for (size_t i = 0; i < text.size(); i += 2) {

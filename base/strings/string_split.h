@@ -37,8 +37,8 @@ std::optional<std::pair<std::string_view, std::string_view>> SplitStringOnce(
 
 using StringPairs = std::vector<std::pair<std::string, std::string>>;
 using StringViewPairs = std::vector<std::pair<std::string_view, std::string_view>>;
-// Reads text such as "key=value;key=value", with any two delimiters. Ignores whitespace around
-// pairs, and empty pairs. All delimiters between a key and its value are skipped: "a==b" has the
+// Reads text such as "key=value;key=value", with any two delimiters. Ignores empty pairs, and the
+// whitespace around pairs. All delimiters between a key and its value are skipped: "a==b" has the
 // key "a" and the value "b".
 //
 // Returns false if a pair has no value. `pairs` includes this pair nevertheless. If the pair

@@ -22,9 +22,9 @@ constexpr bool IsValidCodePoint(char32_t code_point) {
 // allowed.
 bool IsStringUTF8(std::string_view text);
 
-// Reads the character that starts at `index`, and sets `index` to the last unit of this character,
-// so that `++index` leads a loop to the next one. Returns false and reads U+FFFD if the sequence is
-// ill-formed or `index` is past the end. Noncharacters are valid here.
+// Reads the character that starts at `index`, and moves `index` to the last unit of this character.
+// So a loop gets to the next character with `++index`. Returns false and reads U+FFFD if the
+// sequence is ill-formed or `index` is past the end. Noncharacters are valid here.
 bool ReadUnicodeCharacter(std::string_view text, size_t* index, char32_t* code_point);
 bool ReadUnicodeCharacter(std::u16string_view text, size_t* index, char32_t* code_point);
 bool ReadUnicodeCharacter(std::u32string_view text, size_t* index, char32_t* code_point);

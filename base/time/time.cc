@@ -51,8 +51,8 @@ bool Time::FromExploded(bool is_local, const Exploded& exploded, Time* time) {
   if (__builtin_sub_overflow(exploded.month, 1, &fields.tm_mon) ||
       __builtin_sub_overflow(exploded.year, 1900, &fields.tm_year))
     return false;
-  // `mktime` and `timegm` return -1 after an error, but also for the second before 1970. The
-  // comparison at the end of this function tells these cases apart.
+  // `mktime` and `timegm` return -1 after an error, but -1 also stands for the last second of 1969.
+  // The comparison at the end of this function tells these cases apart.
   const int64_t seconds = is_local ? mktime(&fields) : timegm(&fields);
   int64_t milliseconds = 0;
   Time result;

@@ -24,7 +24,8 @@ struct LocationHash {
   }
 };
 
-// Returns the id of `key` among the values of `field`. If the key is new, calls `add(id)` first.
+// Returns the id of the value `key`. Each `field` has its own ids. If the trace writer hasn't
+// written the value yet, first calls `add(id)` to write it.
 template <typename Key, typename Hash = std::hash<Key>>
 uint64_t Intern(TracePacket& packet, uint32_t field, Key key, const auto& add) {
   using Index = std::unordered_map<Key, uint64_t, Hash>;

@@ -18,8 +18,8 @@ enum EventField {
   kStartedFlows = 5,
   kPostedFromId = 6,
   kLogMessage = 7,
-  // If an argument is a dictionary, the entries in its message have the same field number as the
-  // arguments in the message of an event. So `BeginArgument` can begin both.
+  // The arguments of an event. If an argument is a dictionary, this is also the field number of the
+  // dictionary's entries. So `BeginArgument` can begin an argument as well as an entry.
   kArguments = 8,
   kEndedFlows = 47,
 };

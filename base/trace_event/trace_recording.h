@@ -15,7 +15,7 @@ namespace base::trace_event {
 class [[nodiscard]] TraceRecording {
  public:
   // Records only events of the given categories. The first event that doesn't fit into `max_bytes`
-  // is dropped, and so are all later ones. The recording contains their number.
+  // is dropped, and so are all later ones. The recording contains the number of dropped events.
   explicit TraceRecording(const std::vector<std::string_view>& categories,
                           size_t max_bytes = 16 << 20);
   ~TraceRecording() { Stop(); }

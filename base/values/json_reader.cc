@@ -94,9 +94,9 @@ class Parser {
   size_t position_ = 0;
   const char* fault_ = nullptr;
 
-  // The elements and members of all lists and dictionaries that are still being read. When one of
-  // them ends, its own elements or members are the last ones here. They are moved to a vector of
-  // just the right size.
+  // The elements and members of all lists and dictionaries that the parser hasn't finished reading.
+  // Those of the innermost list or dictionary come last. When the parser reaches its end, they are
+  // moved to a vector of just the right size.
   std::vector<Value> elements_;
   std::vector<Value::Dict::Member> members_;
 };

@@ -17,7 +17,8 @@ enum JsonReadOptions {
   kJsonAllowTrailingCommas = 1,
   // In strings, ill-formed UTF-8 and escaped halves of surrogate pairs become U+FFFD.
   kJsonReplaceInvalidCharacters = 2,
-  // "// to the line's end" and "/* to here */", wherever white space may stand.
+  // Comments: "// to the line's end" and "/* to here */". They may stand wherever white space may
+  // stand.
   kJsonAllowComments = 4,
   // "\v" in strings.
   kJsonAllowVerticalTabEscape = 8,

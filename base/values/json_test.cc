@@ -193,8 +193,8 @@ TEST(JsonTest, SurvivesDamagedText) {
       "\xEF\xBB\xBF/*c*/{\"a\":[1,-2.5e+3,true,null,{\"\\u00e9\\uD83D\\uDE00\":\"\u00e9\\x41\n\"}],"
       "\"long key of a member\":\"https://example.com/\u20ac\"} // end";
   const auto check = [](const std::string& damaged, int options) {
-    // A copy on the heap of exactly this size, so that the address sanitizer notices a read past
-    // its end.
+    // `exact` is a copy on the heap that has exactly the size of `damaged`. So the address
+    // sanitizer notices a read past its end.
     const std::vector<char> exact(damaged.begin(), damaged.end());
     const auto value = JSONReader::Read({exact.data(), exact.size()}, options);
     if (!value) return;

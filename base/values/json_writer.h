@@ -21,8 +21,7 @@ enum JsonWriteOptions {
 };
 
 // Writes values as JSON text. The same value always gives the same bytes: keys stand in byte order,
-// numbers have their shortest form, and the same characters are always escaped. Requests are signed
-// over this text, so its bytes matter.
+// numbers have their shortest form, and the same characters are always escaped.
 //
 // Everything that `JSONReader` accepts can be written with the same `max_depth`. Deeper nesting is
 // an error. A `max_depth` above `kJsonMaxDepth` terminates the process.

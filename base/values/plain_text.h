@@ -20,9 +20,10 @@ size_t PlainTextLength(std::string_view text) {
   for (; text.size() - length >= 8; length += 8) {
     uint64_t bytes;
     memcpy(&bytes, text.data() + length, 8);
-    // In `ends`, the top bit of each byte tells whether the search ends at this byte. A subtraction
-    // can borrow from the next byte and set the top bit there by mistake. But this happens only
-    // after a byte whose own top bit is rightly set. So the lowest bit that is set is always right.
+    // In `ends`, the top bit of each byte tells whether the search ends at this byte. If a
+    // subtraction borrows from the next byte, the next byte's top bit may be wrong. But the byte
+    // that borrows always ends the search, and its own top bit is set. So the lowest bit that is
+    // set is always right.
     const uint64_t ends = (bytes | (bytes - kOnes * 0x20) |
                            (((bytes ^ (kOnes * static_cast<uint8_t>(kSpecial))) - kOnes) | ...)) &
                           (kOnes * 0x80);

@@ -33,13 +33,15 @@ enum class Layout { kOfTheRequest, kProtocol31, kProtocol40 };
 
 // What the update server offers for an application.
 struct Release {
-  // The version that the server offers, or empty if there is no update. Clients that have disabled
-  // updates don't get it, nor do clients that want a version with another prefix. It is offered to
+  // The version that the server offers, or empty if there is no update. The server offers it to
   // clients that have
   //
   // - a lower version
   // - the same version, if they ask to install it again
   // - a higher version, if they allow a rollback
+  //
+  // Clients that have disabled updates, or that only accept versions with another prefix, get no
+  // offer.
   std::string version;
   // Protocol 3.1 has no pipelines. Its answers contain only the first "download" and the first
   // "znx3" operation of the last pipeline.

@@ -1,6 +1,7 @@
 // The demonstration that `tools/run` shows. It installs, updates and removes the updater and one
-// application. The processes are real, but a temporary folder takes the place of the machine's file
-// system. The printed results are real as well: each was read or checked there.
+// application. The processes are real, but they use a temporary folder instead of the machine's
+// file system. The printed results are real as well: the demonstration has read or checked each of
+// them in this folder.
 
 #include <signal.h>
 #include <stdlib.h>

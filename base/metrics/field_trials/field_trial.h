@@ -44,7 +44,7 @@ class FieldTrial {
   const std::string& trial_name() const { return trial_name_; }
 
   // Tells the observers of the `FieldTrialList` that the process uses the group of this trial. Does
-  // so only once, and only if the trial is registered in the list.
+  // nothing if the observers have already been told, or if the trial isn't registered in the list.
   void ActivateGroup();
   // Activates the group and returns its name.
   const std::string& GetGroupName();
@@ -66,9 +66,9 @@ class FieldTrial {
   RecordRef record_ = 0;
 };
 
-// The record of a trial in the memory of the list's allocator, where other processes can read it. A
-// pickle follows this struct. It contains the names of the trial and of the group, whether the
-// trial is overridden, and then the key and the value of each parameter.
+// The record of a trial in persistent memory, where other processes can read it. A pickle follows
+// this struct. The pickle contains the names of the trial and of the group, whether the trial is
+// overridden, and then the key and the value of each parameter.
 struct FieldTrialEntry {
   static constexpr uint32_t kTypeId = 0xABA17E16;
 
@@ -109,7 +109,7 @@ class FieldTrialList {
   // can read its parameters.
   void AddToAllocator(FieldTrial* trial);
 
-  // Returns false if there is no list, or if the trial has no valid record.
+  // Returns false if there is no `FieldTrialList`, or if the trial has no valid record.
   static bool GetParamsFromSharedMemory(const FieldTrial& trial, FieldTrialParams* params);
 
  private:

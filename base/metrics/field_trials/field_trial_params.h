@@ -8,9 +8,10 @@
 #include "base/core/time_delta.h"
 #include "base/feature_list.h"
 
-// Parameters of features. A feature's field trial can set them. The programs of this project have
-// no trials, so they get the default values. Each call activates the feature's trial, as
-// `FeatureList::IsEnabled` does. All functions are thread-safe.
+// Functions that read the parameters of features. The field trial of a feature can set its
+// parameters. The programs of this project have no trials, so they get the default values. Reading
+// a parameter activates the feature's trial, as `FeatureList::IsEnabled` does. All functions are
+// thread-safe.
 namespace base {
 
 // Returns an empty string unless the feature is enabled and the group of its trial has this

@@ -33,7 +33,7 @@ class PersistentSparseHistogramDataManager {
   std::map<uint64_t, std::vector<Entry>> found_by_id_;
 };
 
-// The records with the counters of one map. Not thread-safe.
+// Gives one `PersistentSampleMap` access to the records with its counters. Not thread-safe.
 class PersistentSampleMapRecords {
  public:
   using Entry = PersistentSparseHistogramDataManager::Entry;

@@ -16,7 +16,8 @@ namespace {
 using Counter = SampleVectorBase::Counter;
 constexpr auto kRelaxed = std::memory_order_relaxed;
 
-// Counters are mounted so rarely that all vectors can share this lock.
+// Held while a vector allocates its counters. This happens so rarely that all vectors can share one
+// lock.
 constinit Lock g_mounting_lock;
 
 class SampleVectorIterator final : public SampleCountIterator {
@@ -265,11 +266,11 @@ PersistentSampleVector::PersistentSampleVector(std::string_view name, uint64_t i
 Counter* PersistentSampleVector::MountExistingCountsStorage() const {
   if (is_mounted() || !persistent_counts_.reference()) return mounted_counts();
   Counter* const counts = GetPersistentCounts();
-  // The counters may exist although this vector hasn't needed them yet: their record also contains
-  // the counters of a second vector, which may have allocated it. (One vector has the unlogged
-  // samples of the histogram, and the other one the logged samples.) As long as this vector uses
-  // its single sample, the counters must not be mounted. Otherwise new samples would go to the
-  // counters, but readers would look only at the single sample.
+  // A histogram has one vector for its unlogged samples and one for its logged samples. Both
+  // vectors have their counters in the same record. So the other vector may have allocated this
+  // record while this vector still uses its single sample. Then the counters must not be mounted
+  // yet. Otherwise new samples would go to the counters, but readers would still look only at the
+  // single sample.
   return counts && single_sample().IsDisabled() ? Mount(counts) : counts;
 }
 

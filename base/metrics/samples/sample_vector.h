@@ -53,8 +53,8 @@ class SampleVectorBase : public HistogramSamples {
 
  private:
   bool AddSubtractImpl(SampleCountIterator* iterator, Operator op) final;
-  // Returns the index and the count of the iterator's bucket, or std::nullopt if this vector has no
-  // such bucket.
+  // Returns the index and the count of the iterator's current bucket, or std::nullopt if this
+  // vector has no bucket with the same boundaries.
   std::optional<std::pair<size_t, int32_t>> ReadBucket(SampleCountIterator& iterator) const;
 
   Counter* MountCountsStorageAndMoveSingleSample();

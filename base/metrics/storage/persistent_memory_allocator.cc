@@ -77,8 +77,9 @@ bool IsMemoryAcceptable(std::span<const uint8_t> memory, size_t page_size, bool 
          IsSizeAcceptable(memory.size(), page_size ? page_size : memory.size(), read_only);
 }
 
-// Writes to every page of a new record. If the file can't provide a page, for example because the
-// disk is full, the process fails here and not in the code that uses the record.
+// Writes to every page of a new record. If the disk is full, the kernel can't provide a page for
+// the file, and kills the process with SIGBUS. Because of this function, that happens here and not
+// in the code that uses the record.
 void TouchPages(uint8_t* start, uint8_t* end) {
   const size_t page_size = GetPageSize();
   const size_t size = static_cast<size_t>(end - start);
@@ -104,7 +105,7 @@ RecordRef PersistentMemoryAllocator::RecordIterator::GetNextOfType(uint32_t type
   for (;;) {
     // `record_count_` must be read before `freeptr` below. Otherwise it could include records that
     // were allocated after `freeptr` was read. Then there would seem to be more records than fit
-    // into the used memory, as if the queue were a circle.
+    // into the used memory, as if the queue had a cycle.
     const uint32_t count = record_count_;
     RecordRef last = last_record_;
     const BlockHeader* const last_block = allocator_->GetQueueEntry(last);
@@ -277,15 +278,15 @@ void PersistentMemoryAllocator::MakeIterable(RecordRef ref) {
   if (!block || !block->next.compare_exchange_strong(not_queued, kReferenceQueue)) return;
 
   // Each failed attempt gets one record further in the queue. If there are more attempts than
-  // records, the queue is a circle.
+  // records fit into the segment, the queue has a cycle.
   for (uint32_t attempt = 0; attempt <= size_ / kMinBlockSize; ++attempt) {
     RecordRef tail = header().tailptr;
     BlockHeader* const tail_block = GetQueueEntry(tail);
     if (!tail_block) break;
     RecordRef next = kReferenceQueue;
     const bool is_appended = tail_block->next.compare_exchange_strong(next, ref);
-    // Moves the tail on even if another process has appended the last record, since that process
-    // may have been killed before it could do so.
+    // Moves the tail even if another process has appended the last record, since that process may
+    // have been killed before it could move the tail.
     header().tailptr.compare_exchange_strong(tail, is_appended ? ref : next);
     if (is_appended) return;
   }
@@ -431,8 +432,8 @@ std::span<uint8_t> DelayedPersistentAllocation::Get() const {
 
 void DelayedPersistentAllocation::ReportUnusable(RecordRef ref, bool was_found,
                                                  bool has_raced) const {
-  // The slot contains the cookie of a block header if such a header was written over it. The
-  // neighbouring values then show which block this is.
+  // If a block's header was written over `slot_` by mistake, `ref` may be the cookie of that
+  // header. The values before and after `slot_` then show which block this is.
   const auto neighbour = [&](int distance) -> std::string {
     return ref == kBlockCookieAllocated ? NumberToString(slot_[distance].load()) : "N/A";
   };

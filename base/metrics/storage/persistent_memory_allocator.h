@@ -62,21 +62,24 @@ class PersistentMemoryAllocator {
     std::atomic<uint32_t> record_count_ = 0;
   };
 
-  // `segment` must be aligned and must outlive the allocator. Its size must be within the limits
-  // above. Unless the segment is only read, the size must also be a multiple of the alignment and
-  // of `page_size`.
+  // `segment` must be aligned to `kAllocAlignment` and must outlive the allocator. Its size must be
+  // from `kSegmentMinSize` to `kSegmentMaxSize`.
   //
-  // No record crosses a multiple of `page_size`. If `page_size` is 0, the whole segment is one
-  // page. `id` and `name` are stored in a segment that this constructor initialises. Two callers
-  // must not initialise the same segment at the same time.
+  // The segment is divided into pages of `page_size` bytes, and no record crosses the border
+  // between two pages. If `page_size` is 0, the whole segment is one page. Unless `mode` is
+  // `kReadOnly`, the segment must consist of whole pages, and the size of a page must be a multiple
+  // of `kAllocAlignment`.
+  //
+  // `id` and `name` are only used if this constructor initialises the segment. Two callers must not
+  // initialise the same segment at the same time.
   PersistentMemoryAllocator(std::span<uint8_t> segment, size_t page_size, uint64_t id,
                             std::string_view name, AccessMode mode);
   PersistentMemoryAllocator(const PersistentMemoryAllocator&) = delete;
   PersistentMemoryAllocator& operator=(const PersistentMemoryAllocator&) = delete;
   virtual ~PersistentMemoryAllocator() = default;
 
-  // Allocates a record of at least `size` zero bytes. Returns 0 if this fails. A size that is 0 or
-  // too large for a page is also reported.
+  // Allocates a record of at least `size` zero bytes. Returns 0 if this fails. If `size` is 0 or
+  // too large for a page, also writes a crash report.
   RecordRef Allocate(size_t size, uint32_t type_id, size_t* usable_size = nullptr);
 
   // Returns the data of the record, or null if the record has another type or is smaller than
@@ -117,8 +120,9 @@ class PersistentMemoryAllocator {
   // until this is done.
   virtual void FlushPartial(size_t length, bool sync) {}
 
-  // The name of the file and the usage histogram must be set before other threads use the
-  // allocator. The name is only used in crash reports.
+  // `set_file_name` and `set_usage_histogram` must be called before other threads use the
+  // allocator. The file name is only used in crash reports. The allocator itself records nothing in
+  // the usage histogram.
   void set_file_name(std::string name) { file_name_ = std::move(name); }
   void set_usage_histogram(HistogramBase* histogram) { usage_histogram_ = histogram; }
   HistogramBase* usage_histogram() const { return usage_histogram_; }

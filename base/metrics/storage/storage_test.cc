@@ -277,10 +277,10 @@ TEST_F(SegmentTest, WhoLosesTheRaceForADelayedRecordGivesUpTheirOwn) {
   const RecordRef winner = At(kFree);
   const uint32_t type = winner;
   ASSERT_EQ(allocator.Allocate(8, type), winner);
-  // Simulates a race that `Get` loses. The slot is the type field of the record that `Get` is going
-  // to allocate. `Get` first finds the slot empty. Then it allocates the record, which writes
-  // `type` to the slot. Since `type` is also the reference of `winner`, another process seems to
-  // have stored `winner` in the slot.
+  // Simulates that another process stores `winner` in `slot` while `Get` allocates its own record.
+  // For this, `slot` is the type field of the record that `Get` is going to allocate. `Get` finds
+  // `slot` empty, and then allocates the record. This writes `type` to `slot`, and `type` is also
+  // the reference of `winner`.
   const RecordRef loser = At(kFree);
   auto* const slot = reinterpret_cast<std::atomic<RecordRef>*>(&At(loser + kType));
   EXPECT_EQ(DelayedPersistentAllocation(&allocator, slot, type, 8, 0).Get().data(),

@@ -13,8 +13,8 @@ static_assert(std::ranges::is_sorted(kProviders));
 
 constexpr std::string_view kPrefixesOfIds[] = {"global/", "shared_memory/"};
 
-// The allowed names, in their normal form. There are none yet, since all dumps of this project are
-// named by ids.
+// The allowed names, in their normal form. The list is empty, since the name of every dump in this
+// project consists of one of the prefixes above and an id.
 constexpr std::array<std::string_view, 0> kDumpNames = {};
 static_assert(std::ranges::is_sorted(kDumpNames));
 

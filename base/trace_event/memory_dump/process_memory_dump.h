@@ -23,7 +23,8 @@ using MemoryAllocatorDumpId = uint64_t;
 // size.
 class MemoryAllocatorDump {
  public:
-  // A dump with this flag counts only if another process has the same dump without the flag.
+  // A dump with this flag is ignored unless another process has a dump with the same id and without
+  // the flag.
   static constexpr uint32_t kWeak = 1;
 
   struct Entry {
@@ -60,9 +61,12 @@ class MemoryAllocatorDump {
 };
 
 // Describes the memory of this process at one moment. The dump providers add a
-// `MemoryAllocatorDump` for each piece of memory, and an ownership edge if one of these dumps owns
-// another one. The names of the dumps form a tree, as paths do. The object owns all dumps that it
-// returns, and is not thread-safe.
+// `MemoryAllocatorDump` for each piece of memory. If the memory of one dump belongs to another
+// dump, they also add an ownership edge. For example, the dump of a mapping owns the dump of the
+// shared memory.
+//
+// The names of the dumps form a tree, as paths do. The object owns all dumps that it returns, and
+// is not thread-safe.
 class ProcessMemoryDump {
  public:
   struct OwnershipEdge {
@@ -102,7 +106,7 @@ class ProcessMemoryDump {
                                    int importance);
 
   const AllocatorDumps& allocator_dumps() const { return allocator_dumps_; }
-  // The ownership edges by the ids of their sources.
+  // The ownership edges. The key of each edge is the id of the dump that owns the other one.
   const std::map<MemoryAllocatorDumpId, OwnershipEdge>& edges() const { return edges_; }
 
  private:
