@@ -12,8 +12,8 @@ std::string& Text() {
   return text;
 }
 
-// Returns the state, plus 10 if the machine counts as managed. Each case needs a process of its
-// own, since the results are kept as long as a process runs.
+// Returns the value of `GetDeviceManagementState`, plus 10 if `IsManagedOrDomainJoinedDevice`
+// returns true. Each case runs in a new process, because both functions keep their first result.
 TEST_CHILD(TellState) {
   Text() = argv.at(0);
   g_device_management_sources = {

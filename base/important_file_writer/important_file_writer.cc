@@ -36,8 +36,8 @@ bool KeepReaders(const FilePath& old_file, const File& new_file) {
   struct stat old_info;
   if (File::Stat(old_file, &old_info) != 0) return true;
   const int fd = new_file.GetPlatformFile();
-  // If this process can't give the file to its old group, the new file belongs to another group,
-  // which must not get access.
+  // The new file should belong to the same group as the old one. If this process may not change the
+  // group, the file keeps another group, which must not get access.
   const mode_t group_rights = fchown(fd, -1, old_info.st_gid) == 0 ? 0040 : 0;
   return fchmod(fd, 0600 | (old_info.st_mode & (group_rights | 0004))) == 0;
 }

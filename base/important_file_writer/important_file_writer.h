@@ -30,9 +30,9 @@ class ImportantFileWriter {
   // Returns the new content of the file, or std::nullopt to leave the file as it is.
   using DataProducer = OnceCallback<std::optional<std::string>()>;
   // Called when it is time to write, on the sequence that uses the `ImportantFileWriter`. Returns a
-  // function that creates the new content later, on the sequence that writes the file. So that
-  // function must own a copy of all data that it needs. Returns null if there is nothing to write
-  // any more.
+  // function that creates the new content later, on the sequence that writes the file. The returned
+  // function must therefore own a copy of all data that it needs. Returns null if there is nothing
+  // to write any more.
   using Snapshot = RepeatingCallback<DataProducer()>;
   // Called when it is time to write, on the sequence that uses the `ImportantFileWriter`. Returns
   // the new content, or std::nullopt to leave the file as it is.
@@ -102,7 +102,7 @@ class ImportantFileWriter {
 };
 
 // Deletes a temporary file. If that fails, tries again up to seven times, every 250 ms, in tasks on
-// the current sequence. Without a default task runner there are no further attempts.
+// the current sequence. Tries only once if the calling thread has no default task runner.
 void DeleteTemporaryFileWithRetry(const FilePath& path, int failed_attempts = 0);
 
 }  // namespace base

@@ -93,9 +93,9 @@ class ChildSetup {
       sources[fd] = fcntl(fd, F_GETFD) < 0 ? std::nullopt : std::optional(fd);
     for (const auto& [source, target] : fds_to_remap) sources[target] = source;
 
-    // The child's descriptors are set one after the other. Setting one closes whatever had its
-    // number before, which might still be needed. So all descriptors are first copied to higher
-    // numbers than any in the child.
+    // The child's descriptors are set one after the other. For example, when descriptor 1 is set,
+    // the file that had this number before is closed, although it may still be needed as descriptor
+    // 2. So all files are first copied to numbers that are higher than any number in the child.
     const int end = sources.rbegin()->first + 1;
     int next = 0;
     for (const auto& [target, source] : sources) {
@@ -150,8 +150,8 @@ pid_t SpawnHere(const std::vector<std::string>& argv, const LaunchOptions& optio
 }
 
 // Starts a child from a new thread that has turned off speculative execution. The child inherits
-// that setting from the thread that starts it. No thread can turn speculative execution on again,
-// so it can't be the calling thread.
+// this setting from the thread that starts it. The calling thread can't be used for that, because
+// it could never turn speculative execution on again.
 class MitigatedSpawner final : public PlatformThread::Delegate {
  public:
   MitigatedSpawner(const std::vector<std::string>& argv, const LaunchOptions& options)
@@ -220,8 +220,8 @@ bool CollectOutput(const std::vector<std::string>& argv, bool with_errors, std::
   int size;
   while ((size = out.ReadAtCurrentPos(chunk, sizeof(chunk))) > 0)
     output->append(chunk, static_cast<size_t>(size));
-  // If reading has failed, the child may still be writing. Closing the pipe ends that with an
-  // error. Otherwise the child would block for ever as soon as the pipe is full.
+  // If reading has failed, the child may still be writing. It would block for ever as soon as the
+  // pipe is full. After the pipe has been closed, the child gets an error instead.
   out.Close();
   return child.WaitForExit(exit_code) && size == 0;
 }

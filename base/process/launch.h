@@ -41,10 +41,11 @@ struct LaunchOptions {
   // rights are released at once.
   MachPortsForRendezvous rendezvous_ports;
 
-  // If empty, the child has the working directory of this process.
+  // The working directory of the child. If the path is empty, the child has the working directory
+  // of this process.
   FilePath working_directory;
-  // The program to run. If empty, the first word of the command line names it. The child gets the
-  // whole command line in both cases.
+  // The program to run. If the path is empty, the first word of the command line names the program.
+  // The child gets the whole command line in both cases.
   FilePath executable_path;
   // Makes the child the leader of a new process group.
   bool new_process_group = false;
@@ -56,14 +57,14 @@ struct LaunchOptions {
   bool enable_cpu_security_mitigations = false;
 };
 
-// Start a child process. The result is invalid if that fails. The caller should wait for the child,
-// which otherwise stays a zombie after its end, until this process ends too.
+// Start a child process. The result is invalid if that fails. The caller should later call
+// `WaitForExit`. Otherwise the child stays a zombie after its end, as long as this process runs.
 Process LaunchProcess(const std::vector<std::string>& argv, LaunchOptions options = {});
 Process LaunchProcess(const CommandLine& command_line, LaunchOptions options = {});
 
 // Start a child, collect its standard output and wait until it has ended. `GetAppOutputAndError`
 // also collects its standard error. Return true if all of that worked and the exit code is 0.
-// `*output` is also set if the exit code is another one.
+// `*output` is set even if the exit code isn't 0.
 bool GetAppOutput(const std::vector<std::string>& argv, std::string* output);
 bool GetAppOutput(const CommandLine& command_line, std::string* output);
 bool GetAppOutputAndError(const std::vector<std::string>& argv, std::string* output);

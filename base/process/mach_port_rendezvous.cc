@@ -116,8 +116,8 @@ void MachPortRendezvousServer::RegisterPortsForPid(pid_t pid, MachPortsForRendez
   // The child may have ended already.
   if (!process.is_valid()) return;
   Watch(events_, process.get());
-  // Replaces the rights of an earlier child that had the same process id, if the server hasn't
-  // noticed yet that this child has ended.
+  // An earlier child may have had the same process id. If the server hasn't noticed yet that the
+  // earlier child has ended, this replaces the rights of that child.
   clients_.insert_or_assign(pid, Client{std::move(process), std::move(ports)});
 }
 
@@ -160,8 +160,9 @@ std::optional<MachPortsForRendezvous> MachPortRendezvousServer::TakePorts(
   const AutoLock hold(lock_);
   const auto client = clients_.find(caller.pid());
   if (client == clients_.end()) return std::nullopt;
-  // A process of another user may have called and then ended, and its process id may now be that of
-  // our child. Its user id shows that it wasn't the child that called.
+  // The process id doesn't prove that the caller is our child. A process of another user may have
+  // called and then ended, and the kernel may have given its id to our child. The caller's user id
+  // tells the two processes apart.
   if (caller.effective_uid() != geteuid() || HasEnded(client->second.process)) return std::nullopt;
   MachPortsForRendezvous ports = std::move(client->second.ports);
   clients_.erase(client);

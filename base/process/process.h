@@ -53,9 +53,9 @@ class Process {
     return WaitForExitWithTimeout(TimeDelta::Max(), exit_code);
   }
 
-  // Changes the priority of all threads that the process has now. Threads that these start later
-  // inherit it. Without privileges, a process can't leave kBackground again. Returns false, and
-  // logs the reason, if the priority of any thread couldn't be changed.
+  // Changes the priority of all threads that the process has now. Threads that these threads start
+  // later have the same priority. Without privileges, a process can't leave kBackground again.
+  // Returns false, and logs the reason, if the priority of any thread couldn't be changed.
   bool SetPriority(Priority priority) const;
 
  private:

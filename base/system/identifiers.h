@@ -27,8 +27,8 @@ class Token {
   uint64_t high_, low_;
 };
 
-// A random identifier that can't be guessed: only those who have been told know it. It is never
-// zero.
+// A random identifier that can't be guessed. So a process that knows the identifier must have
+// received it. It is never zero.
 class UnguessableToken {
  public:
   static UnguessableToken Create() { return UnguessableToken(Token::CreateRandom()); }
