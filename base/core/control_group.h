@@ -3,10 +3,10 @@
 
 namespace base {
 
-// Moves this process into the topmost control group. Another user may have started the process, in
-// a control group of that user or of a systemd service. That user could set limits for the group,
-// to slow the process down. And systemd might not regard the service as stopped before this process
-// has ended.
+// Moves this process out of its control group, into the topmost one. If the old group belongs to
+// another user, that user could set limits for it, and so slow this process down. If the old group
+// belongs to a systemd service, systemd could regard the service as running until this process has
+// ended.
 //
 // Children that already exist stay in their group. Only root can change the group, and some
 // containers forbid it even to root. Then the function does nothing.

@@ -6,9 +6,9 @@
 #include "base/files/file_path.h"
 
 // Finds file systems that are served by programs of ordinary users (FUSE), called users' disks
-// here. Such a program can claim that every file on its disk belongs to root. It can also block a
-// process for ever that opens a file there. So root must neither trust users' disks nor wait for
-// them.
+// here. Such a program can claim that every file on its disk belongs to root. It can also block
+// every process that opens a file there, for ever. So root must neither trust users' disks nor wait
+// for them.
 namespace base {
 
 // Returns whether the open file or directory `fd` lies on a user's disk. Always returns false if

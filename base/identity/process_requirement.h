@@ -43,8 +43,8 @@ struct ProcessRequirement {
   // The team that must have signed the program. If empty, any team is accepted.
   std::string team_identifier;
   // The required kind of certificate: 3, 4 or 6. With any other value, no process meets the
-  // requirement. For example, a service without a signature has the kind 0. If it requires its own
-  // kind of other processes, it trusts none of them.
+  // requirement. For example, a service without a signature has the kind 0. If it requires the same
+  // kind from other processes, it trusts none of them.
   int32_t validation_category = 0;
 };
 
