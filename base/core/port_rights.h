@@ -8,8 +8,9 @@
 namespace base {
 
 // Owners of the rights to message ports (platform/ports/message_port.h). A right is a file
-// descriptor, and its owner behaves like a `ScopedFD`: -1 means that there is no right, and `reset`
-// to the descriptor that the object already holds ends the process. `get()` can be polled:
+// descriptor, and its owner behaves like a `ScopedFD`: -1 means that there is no right, and calling
+// `reset` with the descriptor that the object already holds ends the process. The descriptor that
+// `get` returns can be polled:
 //
 // - A receive right is readable while a message is in the queue, and always after the last sender
 //   has gone.

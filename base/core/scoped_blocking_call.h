@@ -14,7 +14,7 @@ enum class BlockingType : int32_t {
   kWillBlock = 1,
 };
 
-// Is told when a thread is about to block, so that another thread can take over its work. The
+// Gets notified when a thread is about to block, so that another thread can take over its work. The
 // functions are called on the thread that blocks. A `ScopedBlockingCall` inside another one doesn't
 // call `BlockingStarted` and `BlockingEnded` again.
 //

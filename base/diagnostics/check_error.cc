@@ -20,7 +20,7 @@ constexpr TimeDelta kCheckReportInterval = Days(30);
 
 constinit std::atomic<DumpFunction> g_dump_function = nullptr;
 
-// Held while the crash keys of a report are set.
+// This lock is held while the crash keys of a report are set.
 constinit Lock g_dump_lock;
 constinit thread_local bool t_dumping = false;
 

@@ -30,8 +30,9 @@ class CrashKeyString {
   // Cuts a value that is too long. An empty value isn't reported.
   void Set(std::string_view value);
 
-  // For crash reports: a list of all keys that ever had a value, in no particular order. Safe in
-  // signal handlers. While another thread is setting a value, only a part of it may be visible.
+  // Returns the first key of a linked list. The list contains all keys that ever had a value, in no
+  // particular order. Crash reports are made from it, so reading it is safe in signal handlers.
+  // While another thread is setting a value, only a part of the value may be visible.
   static const CrashKeyString* First();
   const CrashKeyString* next() const { return next_; }
   const char* name() const { return name_; }

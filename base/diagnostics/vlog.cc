@@ -21,7 +21,7 @@ struct ModuleRule {
 using ModuleRules = std::vector<ModuleRule>;
 
 constinit std::atomic<LogSeverity> g_minimum_level = log_severity::INFO;
-// Null until `InitVlog` has found a switch. Afterwards the pointer never changes.
+// This pointer is null until `InitVlog` has found a switch. Afterwards it never changes.
 constinit std::atomic<const ModuleRules*> g_rules = nullptr;
 
 ModuleRules ParseModuleRules(std::string_view text) {

@@ -70,8 +70,8 @@ class File {
     bool is_symbolic_link = false;
     Time last_modified;
     Time last_accessed;
-    // The time at which the file was created. If the file system doesn't record that, the time at
-    // which the file's attributes last changed.
+    // The time at which the file was created. Some file systems don't record this time. Then this
+    // is the time at which the file's attributes last changed.
     Time creation_time;
 
     // `stat` has no creation time, so `creation_time` becomes the time at which the file's
@@ -160,7 +160,7 @@ class File {
 
  private:
   ScopedFD fd_;
-  // Empty unless file operations are being traced.
+  // The path of the file, which is only set while file operations are being traced.
   FilePath path_;
   Error error_ = FILE_ERROR_FAILED;
   bool created_ = false;

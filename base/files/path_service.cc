@@ -12,7 +12,8 @@
 namespace base {
 namespace {
 
-// Returns the empty path if the key is unknown or the path can't be determined.
+// Returns the path for `key`. Returns the empty path if the key is unknown or the path can't be
+// determined.
 FilePath Find(int key) {
   switch (key) {
     case FILE_EXE:

@@ -44,7 +44,8 @@ FilePath Below(const FilePath& root, StandardDirectory directory) {
   NOTREACHED();
 }
 
-// Returns the empty path if the user database names no home directory.
+// Returns the home directory that the user database names for this user, or the empty path if it
+// names none.
 FilePath RegisteredHome() {
   std::vector<char> buffer(1024);
   passwd entry;

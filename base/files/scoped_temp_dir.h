@@ -25,7 +25,7 @@ class ScopedTempDir {
   static constexpr std::string_view GetTempDirPrefix() { return "scoped_dir"; }
 
   bool IsValid() const { return !path_.empty(); }
-  // Returns the empty path if the object owns no directory.
+  // Returns the path of the directory, or the empty path if the object owns no directory.
   const FilePath& GetPath() const { return path_; }
 
  private:

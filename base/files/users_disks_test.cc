@@ -17,7 +17,7 @@
 static std::function<void()> g_before_opening;
 static std::string g_awaited_path;
 
-// Replaces the C function in this test program.
+// Replaces the function `open` of the C library in this test program.
 extern "C" int open(const char* path, int flags, ...) {
   va_list rest;
   va_start(rest, flags);
@@ -90,7 +90,8 @@ TEST_F(UsersDisksTest, UnmountingThemLeavesAnotherDiskWithTheSameNumber) {
   g_awaited_path = disk_.value();
   g_before_opening = [&] {
     served_.reset();
-    // Repeated, because other processes may mount something at the same time and get the number.
+    // Mounts repeatedly, because other processes may mount something at the same time and get the
+    // number.
     for (int i = 0; i < 100 && MountNumberOf(other) != number; ++i)
       ASSERT_EQ(mount("none", other.value().c_str(), "tmpfs", 0, ""), 0);
     ASSERT_TRUE(Move(disk_.DirName(), Path("moved")) &&

@@ -28,7 +28,7 @@ constexpr struct Category {
      "certificate leaf[field.1.2.840.113635.100.6.1.13] exists)"},
 };
 
-// Returns null for a category that isn't trusted.
+// Returns the category with this number, or null if no such category is trusted.
 const Category* FindCategory(int32_t number) {
   const Category* const found = std::ranges::find(kCategories, number, &Category::number);
   return found == std::end(kCategories) ? nullptr : found;

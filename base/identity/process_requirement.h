@@ -40,7 +40,7 @@ struct ProcessRequirement {
   // The program must have one of these identifiers. If the list is empty, any identifier is
   // accepted.
   std::vector<std::string> identifiers;
-  // The team that must have signed the program. If empty, any team is accepted.
+  // The team that must have signed the program. If the name is empty, any team is accepted.
   std::string team_identifier;
   // The required kind of certificate: 3, 4 or 6. With any other value, no process meets the
   // requirement. For example, a service without a signature has the kind 0. If it requires the same

@@ -83,7 +83,7 @@ class ImportantFileWriter {
   struct Write;
 
   void CancelScheduledWrite();
-  // Returns null if there is nothing to write.
+  // Returns a function that returns the content to write, or null if there is nothing to write.
   DataProducer GetProducer();
 
   const FilePath path_;
@@ -95,7 +95,8 @@ class ImportantFileWriter {
   OnceClosure before_next_write_;
   OnceCallback<void(bool)> after_next_write_;
   bool scheduled_ = false;
-  // Set on the sequence that writes the file, and read on the sequence that uses this object.
+  // This flag is set on the sequence that writes the file, and read on the sequence that uses this
+  // object.
   const std::shared_ptr<std::atomic<bool>> last_write_failed_ =
       std::make_shared<std::atomic<bool>>(false);
   OneShotTimer timer_;

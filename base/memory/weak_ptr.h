@@ -81,7 +81,8 @@ class WeakPtr {
   template <PointerConvertsTo<T> U>
   WeakPtr(WeakPtr<U> other) : WeakPtr(std::move(other.ref_), other.object_) {}
 
-  // Returns null if the object has been destroyed or its weak pointers have been invalidated.
+  // Returns the object. Returns null if the object has been destroyed or its weak pointers have
+  // been invalidated.
   T* get() const { return ref_.IsValid() ? object_ : nullptr; }
   explicit operator bool() const { return get() != nullptr; }
 
@@ -162,7 +163,7 @@ class CheckedObserverAdapter {
   void MarkForRemoval() { observer_ = nullptr; }
   bool IsMarkedForRemoval() const { return !Get(); }
 
-  // Returns null if the entry is marked for removal.
+  // Returns the observer, or null if the entry is marked for removal.
   CheckedObserver* Get() const {
     CHECK(!observer_.WasInvalidated());
     return observer_.get();

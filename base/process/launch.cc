@@ -133,7 +133,7 @@ std::vector<std::string> MakeEnvironment(const LaunchOptions& options) {
   return variables;
 }
 
-// Returns 0 on failure, with the reason in errno.
+// Returns the process id of the new child, or 0 with the reason in errno.
 pid_t SpawnHere(const std::vector<std::string>& argv, const LaunchOptions& options) {
   const ChildSetup setup(options);
   const std::vector<std::string> environment = MakeEnvironment(options);

@@ -54,13 +54,14 @@ class MachPortRendezvousServer {
   void Publish();
   void HandleEvent();
   void AnswerClient();
-  // Returns std::nullopt if no rights are registered for the caller.
+  // Removes the port rights that are registered for the caller, and returns them. Returns
+  // std::nullopt if there are none.
   std::optional<MachPortsForRendezvous> TakePorts(const platform::AuditToken& caller);
 
   Lock lock_;
   std::map<pid_t, Client> clients_;
   ScopedMachReceiveRight port_;
-  // Readable while a child is calling, and when a child has ended.
+  // This descriptor is readable while a child is calling, and when a child has ended.
   ScopedFD events_;
   std::optional<DispatchSourceMach> source_;
 };

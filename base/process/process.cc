@@ -42,8 +42,8 @@ std::optional<int64_t> ReadState(pid_t pid, StateField field) {
 
 int ExitCodeOf(const siginfo_t& end) { return end.si_code == CLD_EXITED ? end.si_status : -1; }
 
-// Waits for a child if no file descriptor is left for `OpenProcessDescriptor`. Returns false after
-// the deadline, and if the process isn't a child.
+// Waits until a child has ended. This function is only used if no file descriptor is left for
+// `OpenProcessDescriptor`. Returns false after the deadline, and if the process isn't a child.
 bool PollForEndOfChild(pid_t pid, TimeDelta deadline, siginfo_t* end) {
   const ScopedBlockingCall blocking(FROM_HERE, BlockingType::kMayBlock);
   while (waitid(P_PID, static_cast<id_t>(pid), end, WEXITED | WNOHANG) == 0) {

@@ -58,7 +58,7 @@ class Uuid {
   static Uuid ParseCaseInsensitive(std::string_view text);
 
   bool is_valid() const { return !lowercase_.empty(); }
-  // Returns an empty string if the identifier is invalid.
+  // Returns the text of the identifier, or an empty string if the identifier is invalid.
   const std::string& AsLowercaseString() const { return lowercase_; }
 
   friend auto operator<=>(const Uuid&, const Uuid&) = default;

@@ -45,14 +45,14 @@ class InsecureRandomGenerator {
 // by one thread at a time.
 class MetricsSubSampler {
  public:
-  // Returns true with this probability.
+  // Returns true with the given probability.
   bool ShouldSample(double probability) { return generator_.RandDouble() < probability; }
 
  private:
   InsecureRandomGenerator generator_;
 };
 
-// Returns true with this probability. Uses a `MetricsSubSampler` of the calling thread.
+// Returns true with the given probability. Uses a `MetricsSubSampler` of the calling thread.
 bool ShouldRecordSubsampledMetric(double probability);
 
 }  // namespace base

@@ -25,7 +25,7 @@ constexpr std::string_view kArchitecture = "x86_64";
 constexpr std::string_view kArchitecture = "arm64";
 #endif
 
-// Returns an empty string if there is no such setting.
+// Returns the value of a kernel setting, or an empty string if there is no such setting.
 std::string ReadSysctl(std::string_view name) {
   std::string path, text;
   ReplaceChars(name, ".", "/", &path);

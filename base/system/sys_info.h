@@ -39,8 +39,8 @@ int NumberOfProcessors();
 // Returns the number of processors of the slowest kind, or 0 if all processors are equally fast.
 int NumberOfEfficientProcessors();
 
-// Returns the size in bytes, but at most 512 MiB if this process has the switch
-// "enable-low-end-device-mode".
+// Returns the size of the machine's memory in bytes, but at most 512 MiB if this process has the
+// switch "enable-low-end-device-mode".
 uint64_t AmountOfPhysicalMemory();
 
 size_t GetPageSize();

@@ -10,8 +10,8 @@ enum class VMRegionResult { kSuccess, kNoRegion, kError };
 
 struct VMRegionTopInfo {
   VMRegionResult result;
-  // The number of pages that are in physical memory, private and shared ones. 0 unless `result` is
-  // `kSuccess`.
+  // The number of pages that are in physical memory, both private and shared pages. The number is 0
+  // unless `result` is `kSuccess`.
   size_t resident_pages = 0;
 };
 

@@ -21,7 +21,7 @@ class [[gnu::may_alias]] FreeSlotLink {
  public:
   static FreeSlotLink* At(uintptr_t slot) { return PointerTo<FreeSlotLink>(slot); }
 
-  // `next` may be null.
+  // Makes this link point to `next`, which may be null.
   void SetNext(const FreeSlotLink* next, uintptr_t pool_mask) {
     encoded_next_ = __builtin_bswap64(AddressOf(next) & ~pool_mask);
     shadow_ = ~encoded_next_;

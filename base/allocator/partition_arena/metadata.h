@@ -96,8 +96,8 @@ struct SlotSpan {
   // marked full. If the span is a direct map, it no longer exists afterwards. In this case the
   // function releases the partition's lock for a while.
   void FreeSlowPath();
-  // Takes the span out of the ring of empty spans. Decommits it, unless it has been used again
-  // since it joined the ring.
+  // Takes the span out of the ring of empty spans. Then decommits the span, unless it contains
+  // allocated slots again.
   void DecommitIfEmpty(Partition& partition);
 
   FreeSlotLink* freelist_head = nullptr;

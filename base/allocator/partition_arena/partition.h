@@ -240,7 +240,7 @@ class Partition {
   // The lock begins a new cache line. Threads with a cache read the members above for every
   // request, and would be slowed down if other threads kept changing the same cache line.
   alignas(64) PartitionLock lock_;
-  // Changed only with `lock_` held, but read without it.
+  // These two counters are only changed with `lock_` held, but are read without it.
   std::atomic<size_t> allocated_bytes_ = 0;
   std::atomic<size_t> peak_bytes_ = 0;
   alignas(64) Bucket buckets_[kBucketCount + 1];

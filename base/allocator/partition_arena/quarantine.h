@@ -24,9 +24,9 @@ struct SchedulerLoopQuarantineConfig {
   bool enabled = false;
   // Whether slots in quarantine are filled with the byte 0xCD.
   bool zap = false;
-  // These two only affect the quarantines of threads. `purge_at_task_end` frees all slots in the
-  // quarantine when the thread's outermost task ends. With `inside_tasks_only`, slots that are
-  // freed while no task runs don't go to the quarantine.
+  // The next two settings only affect the quarantines of threads. `purge_at_task_end` frees all
+  // slots in the quarantine when the thread's outermost task ends. With `inside_tasks_only`, slots
+  // that are freed while no task runs don't go to the quarantine.
   bool purge_at_task_end = false;
   bool inside_tasks_only = false;
   size_t largest_slot_size = kMaxBucketedSize;

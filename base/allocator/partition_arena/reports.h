@@ -41,11 +41,12 @@ struct PartitionUsage {
   size_t committed;
 };
 
-// These two record `size` as "oom_size".
+// `TerminateOutOfMemory` and `ReportExcessiveSize` record `size` as "oom_size".
 [[noreturn]] void TerminateOutOfMemory(size_t size);
 [[noreturn]] void ReportExcessiveSize(size_t size);
 
-// These three record "va_size", "alloc" and "commit" (the members of `usage`), and "size".
+// The next three functions record the members of `usage` as "va_size", "alloc" and "commit", and
+// `size` as "size".
 [[noreturn]] void ReportPartitionOutOfMemory(const PartitionUsage& usage, size_t size);
 [[noreturn]] void ReportCommitFailure(const PartitionUsage& usage, size_t size);
 [[noreturn]] void ReportMappingFailure(const PartitionUsage& usage, size_t size);
@@ -57,7 +58,8 @@ struct PartitionUsage {
 [[noreturn]] void ReportDoubleFree(size_t slot_size, size_t position);
 [[noreturn]] void ReportUnspecifiedCorruption(size_t slot_size);
 
-// These two record "error". The first also writes to standard error why the program can't run.
+// The next two functions record `error` as "error". `ReportPoolReservationFailure` also writes to
+// standard error why the program can't run.
 [[noreturn]] void ReportPoolReservationFailure(int error);
 [[noreturn]] void ReportSystemCallFailure(int error);
 

@@ -28,7 +28,7 @@ struct FormatArgument {
   Kind kind = Kind::kPointer;
 };
 
-// Does the same as `snprintf`, but never allocates, ignores the locale, and leaves `errno`
+// Formats a text like `snprintf`, but never allocates, ignores the locale, and leaves `errno`
 // unchanged. Supports "%%" and the conversions c, s, d, x, X, o and p. A width may precede the
 // letter; if it begins with 0, numbers are padded with zeros. An unknown conversion, or one that
 // doesn't fit the type of its argument, is written as "%" and its letter.

@@ -10,8 +10,8 @@
 #include "base/allocator/partition_arena/layout.h"
 
 // The slot sizes, and which bucket serves which request. Up to 256 bytes, slot sizes grow in steps
-// of 16. Above that there are eight sizes between two powers of two, but requests only use every
-// second one: 320, 384, 448, 512, 640, 768 and so on.
+// of 16. Above that, there are eight sizes from each power of two to the next. But requests only
+// use every second size: 320, 384, 448, 512, 640, 768 and so on.
 namespace partition_arena {
 
 constexpr size_t kBucketCount = 111;

@@ -10,7 +10,8 @@ namespace partition_arena {
 namespace {
 
 constexpr uint32_t kMaxFullSpans = (1 << 24) - 1;
-// Empty spans may keep an eighth (1 / 2^3) of the committed bytes.
+// Empty spans may hold an eighth (1 / 2^3) of the committed bytes, or `least_dirty_cap` bytes if
+// that is more.
 constexpr int kDirtyBytesShift = 3;
 
 void Push(SlotSpan*& list, SlotSpan* span) {

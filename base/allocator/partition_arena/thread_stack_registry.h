@@ -21,7 +21,7 @@ class ThreadStackRegistry {
   void Register(void* stack_top);
   void Unregister();
 
-  // Returns null if the thread isn't registered.
+  // Returns the start of the thread's stack, or null if the thread isn't registered.
   void* StackTopOf(pid_t thread_id);
 
   // `Partition::LockAllForFork` acquires this lock.
@@ -38,7 +38,7 @@ class ThreadStackRegistry {
   Entry* Find(pid_t thread_id);
 
   PartitionLock lock_;
-  // Sorted by `thread_id`.
+  // The registered threads, sorted by `thread_id`.
   InternalVector<Entry> entries_;
 };
 

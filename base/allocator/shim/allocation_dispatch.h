@@ -30,7 +30,8 @@ struct AllocationDispatch {
   void (*free_with_size)(void* pointer, size_t size);
   void (*free_with_alignment)(void* pointer, size_t alignment);
   void (*free_with_size_and_alignment)(void* pointer, size_t size, size_t alignment);
-  // Returns 0 for memory that doesn't belong to the heap.
+  // Returns the usable size of the memory at `pointer`, or 0 if this memory doesn't belong to the
+  // heap.
   size_t (*get_size_estimate)(void* pointer);
   size_t (*good_size)(size_t size);
   bool (*claimed_address)(void* pointer);
@@ -47,7 +48,7 @@ struct AllocationDispatch {
 };
 
 struct AllocationDispatchChain {
-  // Forwards every call to `default_dispatch`.
+  // The table that is called first. It forwards every call to `default_dispatch`.
   const AllocationDispatch* head;
   const AllocationDispatch* default_dispatch;
 };

@@ -24,7 +24,7 @@ const AllocationDispatch& Head() { return *kDispatchChain.head; }
   return nullptr;
 }
 
-// Returns false if no new-handler is installed.
+// Calls the handler that was installed with `std::set_new_handler`. Returns false if there is none.
 bool CallNewHandler() {
   const std::new_handler handler = std::get_new_handler();
   if (handler) handler();
