@@ -431,7 +431,7 @@ void CheckOnlyRootCanChange(const std::string& path, uid_t caller) {
 }
 
 // Checks "/", then each directory down to the file itself.
-void CheckWay(const std::string& path, uid_t caller) {
+void CheckPath(const std::string& path, uid_t caller) {
   if (!path.starts_with('/')) errx(EX_SOFTWARE, "path not absolute: %s", path.c_str());
   CheckOnlyRootCanChange("/", caller);
   for (size_t end = 0; end != std::string::npos;) {
@@ -468,7 +468,7 @@ void LaunchSystemUpdater(const Request& request) {
   }
   const std::string bundle = kIsForTestBundles ? OwnBundle() : kSystemBundle;
   const std::string executable = bundle + kExecutableInBundle;
-  CheckWay(executable, request.caller);
+  CheckPath(executable, request.caller);
   if (TARVEL_LAUNCHER_CHECKS_SIGNATURES) {
     OPENSSL_init_crypto(OPENSSL_INIT_NO_LOAD_CONFIG, nullptr);
     CheckSignature(executable.c_str(), "subprocess");
@@ -479,7 +479,7 @@ void LaunchSystemUpdater(const Request& request) {
   UndoCallersChoices();
   if (asks_systemd) {
     if (request.caller != 0) WaitForOtherLaunchers(request.caller);
-    CheckWay(executable, request.caller);  // It may be somebody else's by now.
+    CheckPath(executable, request.caller);  // It may be somebody else's by now.
     AskSystemd(request, executable);
   }
   SpawnUpdater(request, executable.c_str());

@@ -704,7 +704,7 @@ TEST_F(SystemLauncherTest, BelievesNoDiskThatAUserServes) {
 }
 
 TEST_F(SystemLauncherTest, RefusesAnUpdaterThatIsNotTheMakers) {
-  const platform::SigningIdentity stranger =
+  const platform::SigningIdentity other_authority =
       platform::IssueCertificate({"TRVL", {}, 0, 4'000'000'000});
   const struct {
     const char* line;
@@ -717,7 +717,7 @@ TEST_F(SystemLauncherTest, RefusesAnUpdaterThatIsNotTheMakers) {
       {"subprocess verification failed: 4",
        [&] {
          Install("com.tarvel.BrowserUpdater",
-                 platform::IssueCertificate({"TRVL", {}, 0, 4'000'000'000}, &stranger));
+                 platform::IssueCertificate({"TRVL", {}, 0, 4'000'000'000}, &other_authority));
        }},
   };
   for (const auto& [line, spoil] : kCases) {

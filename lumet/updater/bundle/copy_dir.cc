@@ -22,12 +22,12 @@ namespace {
 
 constexpr int64_t kSizeOfEntry = 4096;
 
-bool TakeFrom(int64_t& room, int64_t size) {
-  if (size > room) {
+bool TakeFrom(int64_t& bytes_left, int64_t size) {
+  if (size > bytes_left) {
     errno = EFBIG;
     return false;
   }
-  room -= size;
+  bytes_left -= size;
   return true;
 }
 
@@ -59,10 +59,10 @@ bool SetAttributes(int copy, int from, mode_t mode) {
 }
 
 bool CopyRegularFile(const TreeEntry& from, int to_parent, const char* name, mode_t allowed,
-                     int64_t& room) {
+                     int64_t& bytes_left) {
   base::File source(open(from.ProcPath().c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC));
   const int64_t size = source.IsValid() ? source.GetLength() : -1;
-  if (size < 0 || !TakeFrom(room, size)) return false;
+  if (size < 0 || !TakeFrom(bytes_left, size)) return false;
   base::File copy(openat(to_parent, name, O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600));
   const mode_t mode = from.mode & S_IXUSR ? allowed : allowed & 0666;
   return copy.IsValid() && CopyUpTo(size, source, copy) &&
@@ -80,20 +80,20 @@ bool CopyLink(const TreeEntry& from, int to_parent, const char* name) {
 }
 
 bool CopyDirectory(int from, int to_parent, const char* name, mode_t allowed, int depth,
-                   int64_t& room) {
+                   int64_t& bytes_left) {
   if (mkdirat(to_parent, name, 0700) != 0) return false;
   const base::ScopedFD copy(
       openat(to_parent, name, O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
   const int to = copy.get();
   const auto copy_entry = [&](const char* entry_name, const TreeEntry& entry) {
-    if (!TakeFrom(room, kSizeOfEntry)) return false;
+    if (!TakeFrom(bytes_left, kSizeOfEntry)) return false;
     switch (entry.mode & S_IFMT) {
       case S_IFREG:
-        return CopyRegularFile(entry, to, entry_name, allowed, room);
+        return CopyRegularFile(entry, to, entry_name, allowed, bytes_left);
       case S_IFLNK:
         return CopyLink(entry, to, entry_name);
       case S_IFDIR:
-        return CopyDirectory(entry.fd.get(), to, entry_name, allowed, depth + 1, room);
+        return CopyDirectory(entry.fd.get(), to, entry_name, allowed, depth + 1, bytes_left);
       default:
         errno = ENOTSUP;
         return false;
@@ -148,8 +148,8 @@ bool CopyDirAt(int source, int destination, const std::string& name, bool world_
          (FlushFileSystem(parent.get()) || FlushCopy(destination, name.c_str()));
 }
 
-bool CopyFileOver(const TreeEntry& source, int directory, const char* name, int64_t& room) {
-  if (CopyRegularFile(source, directory, kSpareCopyName, 0755, room) &&
+bool CopyFileOver(const TreeEntry& source, int directory, const char* name, int64_t& bytes_left) {
+  if (CopyRegularFile(source, directory, kSpareCopyName, 0755, bytes_left) &&
       FlushCopy(directory, kSpareCopyName) &&
       renameat(directory, kSpareCopyName, directory, name) == 0) {
     return true;

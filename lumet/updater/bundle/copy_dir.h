@@ -27,11 +27,11 @@ bool CopyDirAt(int source, int destination, const std::string& name, bool world_
                int64_t max_size = INT64_MAX);
 
 // Puts a copy of the regular file `source`, with mode 0755 or 0644, in the place of what is called
-// `name` in a directory that nobody else can change. Its size is taken from `room`; EFBIG says that
-// this is too little. Until it is whole the copy has the spare name, which must be free: before
-// the first call, delete what a killed process has left there.
+// `name` in a directory that nobody else can change. Its size is taken from `bytes_left`; EFBIG
+// says that this is too little. Until it is whole the copy has the spare name, which must be free:
+// before the first call, delete what a killed process has left there.
 inline constexpr char kSpareCopyName[] = ".tarvel-copy";
-bool CopyFileOver(const TreeEntry& source, int directory, const char* name, int64_t& room);
+bool CopyFileOver(const TreeEntry& source, int directory, const char* name, int64_t& bytes_left);
 
 // Gives mode 0755 to all directories and executable files at and below `path`, and 0644 to
 // everything else except links. Stops at the first failure.

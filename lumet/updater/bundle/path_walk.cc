@@ -86,9 +86,9 @@ std::optional<TreeEntry> OpenComponent(int parent, const char* name) {
 // A line of /etc/fstab.
 struct ListedMount {
   base::FilePath place;
-  base::FilePath source;     // The directory that a bind mount shows there; else empty.
-  bool is_for_users;         // They can mount something there.
-  bool has_counted = false;  // By `MayLieOnAbsentDisk`.
+  base::FilePath source;    // The directory that a bind mount shows there; else empty.
+  bool is_for_users;        // They can mount something there.
+  bool is_checked = false;  // By `MayLieOnAbsentDisk`.
 };
 
 // Nothing if the table can't be read just now. None, or one that isn't for this user, lists
@@ -142,7 +142,7 @@ bool MayLieOnAbsentDisk(const base::FilePath& path, std::vector<ListedMount>& li
   for (ListedMount& line : lines) {
     base::FilePath at_source = line.source;
     const bool is_above = line.place == path || line.place.AppendRelativePath(path, &at_source);
-    if (!is_above || std::exchange(line.has_counted, true)) continue;
+    if (!is_above || std::exchange(line.is_checked, true)) continue;
     if (!IsMounted(line.place)) return true;
     if (line.source.empty()) continue;
     if (MayLieOnAbsentDisk(at_source, lines) || base::PathExists(at_source)) return true;
@@ -163,7 +163,7 @@ class PathWalk {
 
   std::optional<TreeEntry> To(std::string_view path) {
     asked_for_ = path;
-    if (!PutInFront(path)) return std::nullopt;
+    if (!PushFront(path)) return std::nullopt;
     while (!names_.empty()) {
       const std::string name = std::move(names_.back());
       names_.pop_back();
@@ -173,7 +173,7 @@ class PathWalk {
   }
 
  private:
-  bool PutInFront(std::string_view path) {
+  bool PushFront(std::string_view path) {
     const std::vector<std::string> names =
         base::SplitString(path, "/", base::WhitespaceHandling::kKeep, base::SplitResult::kNonEmpty);
     names_.insert(names_.end(), names.rbegin(), names.rend());
@@ -181,15 +181,15 @@ class PathWalk {
   }
 
   bool Enter(const std::string& name) {
-    if (name == ".." && others_shape_the_way_ && !MayBeMisled()) return false;
+    if (name == ".." && others_can_change_path_ && !MayFollowUntrusted()) return false;
     std::optional<TreeEntry> entry =
         OpenComponent(here_ ? here_->fd.get() : AT_FDCWD, name.c_str());
-    if (!entry) return Miss(name);
+    if (!entry) return ReportMissing(name);
     if (S_ISLNK(entry->mode) && (!names_.empty() || last_link_ == LastLink::kFollow))
       return Follow(*entry);
     if (entry->is_mount && !MayEnterMount(*entry)) return false;
-    entry->is_fixed = !others_shape_the_way_;
-    others_shape_the_way_ = !entry->FixesEntries();
+    entry->is_fixed = !others_can_change_path_;
+    others_can_change_path_ = !entry->FixesEntries();
     here_ = std::move(entry);
     return true;
   }
@@ -198,14 +198,14 @@ class PathWalk {
   // to root by putting it in place of the application, and then move it further up the path. A
   // sticky directory is no obstacle to that: users may move a whole tree of root's into it.
   bool Follow(const TreeEntry& link) {
-    if ((link.owner != 0 || others_shape_the_way_) && !MayBeMisled()) return false;
+    if ((link.owner != 0 || others_can_change_path_) && !MayFollowUntrusted()) return false;
     if (--links_left_ < 0) {
       errno = ELOOP;
       return false;
     }
     char target[PATH_MAX];
     const ssize_t length = readlinkat(link.fd.get(), "", target, sizeof(target));
-    return length > 0 && PutInFront({target, static_cast<size_t>(length)});
+    return length > 0 && PushFront({target, static_cast<size_t>(length)});
   }
 
   bool MayEnterMount(const TreeEntry& mount) {
@@ -213,13 +213,13 @@ class PathWalk {
     if (fstatfs(mount.fd.get(), &info) != 0) return false;
     // Users can have disks, images and programs of their own mounted, which say of owners what they
     // like. So that no set-user-id program comes from there, these are always "nosuid".
-    if ((info.f_flags & ST_NOSUID) && !IsMountedByRoot(mount)) others_shape_the_way_ = true;
-    return info.f_type != PROC_SUPER_MAGIC || MayBeMisled();
+    if ((info.f_flags & ST_NOSUID) && !IsMountedByRoot(mount)) others_can_change_path_ = true;
+    return info.f_type != PROC_SUPER_MAGIC || MayFollowUntrusted();
   }
 
   // An unmounted disk has taken along what lies on it. /etc/fstab may name its place as the path
   // does, through links, or as it really is.
-  bool Miss(const std::string& name) {
+  bool ReportMissing(const std::string& name) {
     const int error = errno;
     if ((error == ENOENT || error == ENOTDIR) && here_) {
       base::FilePath missing = here_->CurrentPath().Append(name);
@@ -236,7 +236,7 @@ class PathWalk {
   }
 
   // Where others could lead the way elsewhere. Only root has anything to lose by that.
-  static bool MayBeMisled() {
+  static bool MayFollowUntrusted() {
     errno = ELOOP;
     return geteuid() != 0;
   }
@@ -245,7 +245,7 @@ class PathWalk {
   std::filesystem::path asked_for_;
   std::vector<std::string> names_;  // What is still ahead, the next one last.
   std::optional<TreeEntry> here_;
-  bool others_shape_the_way_ = false;  // They can add entries to one of the directories so far.
+  bool others_can_change_path_ = false;  // They can add entries to one of the directories so far.
   int links_left_ = 40;
 };
 

@@ -16,7 +16,7 @@ namespace updater {
 namespace {
 
 // Always the same, so that the next call clears away what a killed process has left.
-std::string SpareName(const base::FilePath& path) {
+std::string TemporaryName(const base::FilePath& path) {
   return "." + path.BaseName().value() + ".spare";
 }
 
@@ -26,30 +26,30 @@ bool ReplaceWithLink(const base::FilePath& path, const base::FilePath& target) {
   base::File directory(open(path.DirName().value().c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
   const int parent = directory.GetPlatformFile();
   const std::string name = path.BaseName().value();
-  const std::string spare = SpareName(path);
-  const auto rename_spare = [&](unsigned flags) {
-    return renameat2(parent, spare.c_str(), parent, name.c_str(), flags) == 0;
+  const std::string temporary = TemporaryName(path);
+  const auto rename_temporary = [&](unsigned flags) {
+    return renameat2(parent, temporary.c_str(), parent, name.c_str(), flags) == 0;
   };
 
   // No file system renames a link over a directory, and some can't exchange the two.
   const auto replace_directory = [&] {
-    return rename_spare(RENAME_EXCHANGE) ||
+    return rename_temporary(RENAME_EXCHANGE) ||
            ((errno == EINVAL || errno == EXDEV) &&
-            base::DeleteRecursivelyAt(parent, name.c_str()) && rename_spare(0));
+            base::DeleteRecursivelyAt(parent, name.c_str()) && rename_temporary(0));
   };
 
-  const bool replaced = directory.IsValid() && base::DeleteRecursivelyAt(parent, spare.c_str()) &&
-                        symlinkat(target.value().c_str(), parent, spare.c_str()) == 0 &&
-                        (rename_spare(0) || (errno == EISDIR && replace_directory())) &&
-                        directory.Flush();
+  const bool replaced =
+      directory.IsValid() && base::DeleteRecursivelyAt(parent, temporary.c_str()) &&
+      symlinkat(target.value().c_str(), parent, temporary.c_str()) == 0 &&
+      (rename_temporary(0) || (errno == EISDIR && replace_directory())) && directory.Flush();
   PLOG_IF(ERROR, !replaced) << "Cannot link " << path << " to " << target;
-  if (directory.IsValid()) base::DeleteRecursivelyAt(parent, spare.c_str());
+  if (directory.IsValid()) base::DeleteRecursivelyAt(parent, temporary.c_str());
   return replaced;
 }
 
 void RemoveLink(const base::FilePath& path) {
   const bool removed = (!base::IsLink(path) || base::DeleteFile(path)) &&
-                       base::DeletePathRecursively(path.DirName().Append(SpareName(path)));
+                       base::DeletePathRecursively(path.DirName().Append(TemporaryName(path)));
   PLOG_IF(ERROR, !removed) << "Cannot delete " << path;
 }
 

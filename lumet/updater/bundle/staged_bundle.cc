@@ -129,18 +129,18 @@ bool StagedBundle::ReplaceInSteps(const TreeEntry& old) {
   const int parent = parent_.GetPlatformFile();
   const int staging = staging_.GetPlatformFile();
   if (mkdirat(staging, kRestoreDirectory, 0700) != 0) return false;
-  base::File aside(openat(staging, kRestoreDirectory, kOpenDirectory));
-  const auto move_aside = [&](int from_parent, const char* from) {
-    return renameat(from_parent, from, aside.GetPlatformFile(), name_.c_str()) == 0;
+  base::File restore(openat(staging, kRestoreDirectory, kOpenDirectory));
+  const auto move_to_restore = [&](int from_parent, const char* from) {
+    return renameat(from_parent, from, restore.GetPlatformFile(), name_.c_str()) == 0;
   };
-  if (move_aside(parent, name_.c_str())) return MoveCopy(0);
+  if (move_to_restore(parent, name_.c_str())) return MoveCopy(0);
   // An overlay can't move what lies in a lower layer. That is deleted, and the new bundle waits
   // where the old one would. In a copy, the owner could read what they can't in the old one.
-  return errno == EXDEV && CanBeDeleted(old) && move_aside(staging, kCopyName) &&
-         mkdirat(staging, kCopyName, 0700) == 0 && aside.Flush() && staging_.Flush() &&
+  return errno == EXDEV && CanBeDeleted(old) && move_to_restore(staging, kCopyName) &&
+         mkdirat(staging, kCopyName, 0700) == 0 && restore.Flush() && staging_.Flush() &&
          parent_.Flush() && chmod(old.ProcPath().c_str(), kModeOfPartlyDeleted) == 0 &&
          base::DeleteRecursivelyAt(parent, name_.c_str()) &&
-         renameat(aside.GetPlatformFile(), name_.c_str(), parent, name_.c_str()) == 0;
+         renameat(restore.GetPlatformFile(), name_.c_str(), parent, name_.c_str()) == 0;
 }
 
 bool StagedBundle::MoveCopy(unsigned flags) {

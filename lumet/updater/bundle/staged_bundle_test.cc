@@ -451,7 +451,7 @@ TEST_F(StagedBundleTest, WaitsForNoDiskThatLooksLikeALeftover) {
 
 // Whoever may add to a folder such as /tmp can have a directory of their own look like what a
 // killed process has left, since applications are given to root.
-TEST_F(StagedBundleTest, TakesNoFolderThatManyShareForRemains) {
+TEST_F(StagedBundleTest, TakesNoSharedFolderForAPartlyDeletedBundle) {
   ASSERT_TRUE(base::CreateDirectory(Path("apps/shared")));
   ASSERT_EQ(chmod(Path("apps/shared").value().c_str(), 01777), 0);
   Write("apps/shared/file", "everybody's");

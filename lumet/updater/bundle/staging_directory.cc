@@ -19,7 +19,7 @@
 namespace updater {
 namespace {
 
-constexpr std::string_view kWorkshopPrefix = ".tarvel-install-";
+constexpr std::string_view kStagingPrefix = ".tarvel-install-";
 
 // Opens nothing that the parent's owner has put in its place, or that others can change, and asks
 // no file system that somebody has mounted there, which needn't ever answer.
@@ -48,7 +48,7 @@ bool IsMissing(int parent, const char* bundle) {
 }  // namespace
 
 base::ScopedFD MakeStagingDirectory(int parent, std::string* name) {
-  *name = base::StrCat({kWorkshopPrefix, base::NumberToString(base::RandUint64())});
+  *name = base::StrCat({kStagingPrefix, base::NumberToString(base::RandUint64())});
   if (mkdirat(parent, name->c_str(), 0700) != 0) return {};
   base::ScopedFD staging = OpenStagingDirectory(parent, name->c_str());
   if (staging.is_valid()) TEMP_FAILURE_RETRY(flock(staging.get(), LOCK_EX));
@@ -77,7 +77,7 @@ void TidyStagingDirectories(int parent) {
   base::DirectoryReader names(parent, ".", /*follows_link=*/false);
   if (!names.IsValid()) return;
   while (const char* name = names.Next()) {
-    if (!base::StartsWith(name, kWorkshopPrefix)) continue;
+    if (!base::StartsWith(name, kStagingPrefix)) continue;
     const base::ScopedFD staging = OpenStagingDirectory(parent, name);
     base::File::Info info;
     if (staging.is_valid() && flock(staging.get(), LOCK_EX | LOCK_NB) == 0 &&

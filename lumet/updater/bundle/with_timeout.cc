@@ -32,24 +32,24 @@ bool IsReadyWithin(base::TimeDelta time, const std::future<Result>& result) {
 }
 
 // How long this process waits.
-class Patience {
+class WaitingTime {
  public:
-  static Patience& Get() {
-    static auto& patience = *new Patience;
-    return patience;
+  static WaitingTime& Get() {
+    static auto& time = *new WaitingTime;
+    return time;
   }
 
-  void Restore(base::TimeDelta time) {
+  void Reset(base::TimeDelta time) {
     const base::AutoLock hold(lock_);
     left_ = time;
   }
 
   // None with what it has given up. Otherwise half of what is left, so that neither many places nor
   // slow answers add up.
-  base::TimeDelta With(const std::string& errand) {
+  base::TimeDelta For(const std::string& task) {
     const base::AutoLock hold(lock_);
-    if (given_up_.contains(errand)) return base::TimeDelta();
-    return std::max(left_ / 2, kLeastPatience);
+    if (stuck_tasks_.contains(task)) return base::TimeDelta();
+    return std::max(left_ / 2, kMinTime);
   }
 
   void Spend(base::TimeDelta time) {
@@ -57,23 +57,23 @@ class Patience {
     left_ = std::max(left_ - time, base::TimeDelta());
   }
 
-  // `Recover` comes after the result, so nothing stays given up that has one.
-  void GiveUpUnlessReady(const std::string& errand, const std::future<int>& result) {
+  // `MarkDone` comes after the result, so nothing stays given up that has one.
+  void MarkStuckUnlessReady(const std::string& task, const std::future<int>& result) {
     const base::AutoLock hold(lock_);
-    if (!IsReadyWithin(base::TimeDelta(), result)) given_up_.insert(errand);
+    if (!IsReadyWithin(base::TimeDelta(), result)) stuck_tasks_.insert(task);
   }
 
-  void Recover(const std::string& errand) {
+  void MarkDone(const std::string& task) {
     const base::AutoLock hold(lock_);
-    given_up_.erase(errand);
+    stuck_tasks_.erase(task);
   }
 
  private:
-  static constexpr base::TimeDelta kLeastPatience = base::Milliseconds(200);
+  static constexpr base::TimeDelta kMinTime = base::Milliseconds(200);
 
   base::Lock lock_;
   base::TimeDelta left_ = base::Seconds(10);
-  std::set<std::string> given_up_;  // A thread still waits for each.
+  std::set<std::string> stuck_tasks_;  // A thread still waits for each.
 };
 
 // The file in which the processes of an installation take turns. Empty if there can be none.
@@ -86,29 +86,29 @@ base::FilePath FindLockFile() {
 
 // Has the same errands of all processes follow each other, for as long as the result lives. One
 // byte of the file stands for each; the file stays empty.
-base::ScopedFD LockErrand(const base::FilePath& file, const std::string& errand) {
+base::ScopedFD LockTask(const base::FilePath& file, const std::string& task) {
   base::ScopedFD lock(open(file.value().c_str(), O_RDWR | O_CREAT | O_NOFOLLOW | O_CLOEXEC, 0600));
   struct flock place = {};
   place.l_type = F_WRLCK;
-  place.l_start = static_cast<off_t>(base::HashStringToUint64(errand) >> 2);
+  place.l_start = static_cast<off_t>(base::HashStringToUint64(task) >> 2);
   place.l_len = 1;
   if (lock.is_valid()) fcntl(lock.get(), F_OFD_SETLKW, &place);
   return lock;
 }
 
 // Deletes itself at the end.
-class Errand final : public base::PlatformThread::Delegate {
+class Task final : public base::PlatformThread::Delegate {
  public:
-  Errand(std::string name, std::function<int()> work)
+  Task(std::string name, std::function<int()> work)
       : name_(std::move(name)), work_(std::move(work)) {}
-  ~Errand() override = default;
+  ~Task() override = default;
 
   std::future<void> GetStart() { return started_.get_future(); }
   std::future<int> GetResult() { return result_.get_future(); }
 
   void ThreadMain() override {
     result_.set_value(Run());
-    Patience::Get().Recover(name_);
+    WaitingTime::Get().MarkDone(name_);
     delete this;
   }
 
@@ -116,7 +116,7 @@ class Errand final : public base::PlatformThread::Delegate {
   // Nobody waits for a start that won't come: its promise is broken then.
   int Run() {
     if (!base::LeaveDescriptorTable()) return errno;
-    const base::ScopedFD lock = LockErrand(lock_file_, name_);
+    const base::ScopedFD lock = LockTask(lock_file_, name_);
     started_.set_value();
     return work_();
   }
@@ -129,25 +129,25 @@ class Errand final : public base::PlatformThread::Delegate {
   std::promise<int> result_;
 };
 
-int RunErrand(const std::string& name, std::optional<base::TimeDelta> timeout,
-              std::function<int()> work) {
-  const base::TimeDelta patience = Patience::Get().With(name);
-  if (patience.is_zero()) return ETIMEDOUT;
+int RunTask(const std::string& name, std::optional<base::TimeDelta> timeout,
+            std::function<int()> work) {
+  const base::TimeDelta time = WaitingTime::Get().For(name);
+  if (time.is_zero()) return ETIMEDOUT;
 
-  auto errand = std::make_unique<Errand>(name, std::move(work));
-  const std::future<void> start = errand->GetStart();
-  std::future<int> result = errand->GetResult();
-  if (!base::PlatformThread::CreateNonJoinableWithType(/*stack_size=*/0, errand.get(),
+  auto task = std::make_unique<Task>(name, std::move(work));
+  const std::future<void> start = task->GetStart();
+  std::future<int> result = task->GetResult();
+  if (!base::PlatformThread::CreateNonJoinableWithType(/*stack_size=*/0, task.get(),
                                                        base::ThreadType::kDefault)) {
     return EAGAIN;
   }
-  (void)errand.release();
+  (void)task.release();
   const base::TimeTicks begin = base::TimeTicks::Now();
   const bool has_ended =
-      IsReadyWithin(patience, start) && IsReadyWithin(timeout.value_or(patience), result);
-  if (!timeout) Patience::Get().Spend(base::TimeTicks::Now() - begin);
+      IsReadyWithin(time, start) && IsReadyWithin(timeout.value_or(time), result);
+  if (!timeout) WaitingTime::Get().Spend(base::TimeTicks::Now() - begin);
   if (has_ended) return result.get();
-  Patience::Get().GiveUpUnlessReady(name, result);
+  WaitingTime::Get().MarkStuckUnlessReady(name, result);
   return ETIMEDOUT;
 }
 
@@ -155,8 +155,8 @@ int RunErrand(const std::string& name, std::optional<base::TimeDelta> timeout,
 // work, which can honestly take long.
 int RunWork(const base::FilePath& path, base::TimeDelta timeout, std::function<int()> work) {
   const auto look = [path] { return WalkTo(path) ? 0 : errno; };
-  if (RunErrand(path.value(), std::nullopt, look) == ETIMEDOUT) return ETIMEDOUT;
-  return RunErrand("work at " + path.value(), timeout, std::move(work));
+  if (RunTask(path.value(), std::nullopt, look) == ETIMEDOUT) return ETIMEDOUT;
+  return RunTask("work at " + path.value(), timeout, std::move(work));
 }
 
 // Once an hour for each kind of failure at a place.
@@ -177,13 +177,15 @@ void LogFailure(const base::FilePath& path, int error) {
 }  // namespace
 
 // A look gets half of what is left.
-void SetInspectionTimeoutForTests(base::TimeDelta timeout) { Patience::Get().Restore(timeout * 2); }
+void SetInspectionTimeoutForTests(base::TimeDelta timeout) {
+  WaitingTime::Get().Reset(timeout * 2);
+}
 
 int RunOnOwnThread(const base::FilePath& path, std::optional<base::TimeDelta> timeout,
                    std::function<int()> work) {
   const base::ScopedBlockingCall blocking(FROM_HERE, base::BlockingType::kMayBlock);
   const int error = timeout ? RunWork(path, *timeout, std::move(work))
-                            : RunErrand(path.value(), std::nullopt, std::move(work));
+                            : RunTask(path.value(), std::nullopt, std::move(work));
   if (error != 0) LogFailure(path, error);
   return error;
 }

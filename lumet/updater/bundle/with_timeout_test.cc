@@ -18,11 +18,11 @@
 #include "testing/file_fixture.h"
 #include "testing/silent_disk.h"
 
-static constexpr int kAskedForUserAside = 99;
+static constexpr int kLookedUpUserOnOwnThread = 99;
 
 // Stands in for the C function, which may use a connection that all threads share.
 extern "C" int getpwuid_r(uid_t user, passwd* entry, char* texts, size_t size, passwd** found) {
-  if (base::HasOwnDescriptorTable()) _exit(kAskedForUserAside);
+  if (base::HasOwnDescriptorTable()) _exit(kLookedUpUserOnOwnThread);
   static const auto real = reinterpret_cast<decltype(&getpwuid_r)>(dlsym(RTLD_NEXT, "getpwuid_r"));
   return real(user, entry, texts, size, found);
 }
@@ -59,7 +59,7 @@ TEST_CHILD(LookBriefly) {
   return TestChildLookOnce(argv);
 }
 
-class AsideTest : public testing::FileFixture {
+class WithTimeoutTest : public testing::FileFixture {
  protected:
   FilePath MakeDirectory(const char* name) {
     EXPECT_TRUE(base::CreateDirectory(Path(name)));
@@ -67,7 +67,7 @@ class AsideTest : public testing::FileFixture {
   }
 };
 
-TEST_F(AsideTest, AnswersOrSaysWhyNot) {
+TEST_F(WithTimeoutTest, AnswersOrSaysWhyNot) {
   Write("file", "12345");
   EXPECT_EQ(InspectWithTimeout(Path("file"), &Measure), 5u);
   EXPECT_EQ(InspectWithTimeout(Path("missing"), &Measure), std::nullopt);
@@ -75,13 +75,13 @@ TEST_F(AsideTest, AnswersOrSaysWhyNot) {
 }
 
 // A domain's user would lose a descriptor with each look.
-TEST_F(AsideTest, LooksUpItsUserWhereConnectionsAreShared) {
+TEST_F(WithTimeoutTest, LooksUpItsUserWhereConnectionsAreShared) {
   testing::Child::Options options;
   if (geteuid() == 0) options.uid = 65534;
   EXPECT_EQ(testing::Child("LookOnce", {"/nonexistent", "/nonexistent/a"}, options).Wait(), ENOENT);
 }
 
-TEST_F(AsideTest, WaitsOnlyOnceForWhatDoesNotAnswer) {
+TEST_F(WithTimeoutTest, WaitsOnlyOnceForWhatDoesNotAnswer) {
   Write("file", "12345");
   const FilePath place = MakeDirectory("disk");
   {
@@ -111,7 +111,7 @@ TEST_F(AsideTest, WaitsOnlyOnceForWhatDoesNotAnswer) {
       Eventually([&] { return InspectWithTimeout(place.Append("a"), &Measure).has_value(); }));
 }
 
-TEST_F(AsideTest, AProcessThatCannotGoIsJoinedByNoOther) {
+TEST_F(WithTimeoutTest, AProcessThatCannotGoIsJoinedByNoOther) {
   const FilePath place = MakeDirectory("disk");
   std::optional<SilentDisk> disk(std::in_place, place, SilentDisk::Requests::kTaken);
   if (!disk->is_mounted()) GTEST_SKIP() << "No disk may hang here.";
@@ -130,7 +130,7 @@ TEST_F(AsideTest, AProcessThatCannotGoIsJoinedByNoOther) {
   EXPECT_EQ(stuck.Wait(), ETIMEDOUT);
 }
 
-TEST_F(AsideTest, AProcessDoesNotStayForTheDiskOfAServerThatIsGone) {
+TEST_F(WithTimeoutTest, AProcessDoesNotStayForTheDiskOfAServerThatIsGone) {
   const FilePath place = MakeDirectory("disk");
   const SilentDisk disk(place, SilentDisk::Requests::kIgnored);
   if (!disk.is_mounted()) GTEST_SKIP() << "No disk may hang here.";

@@ -76,8 +76,8 @@ bool KillRunningFusermounts(const base::FilePath& library) {
 
 // Has others do nothing there but what they need. A link, a file that has other names, and what
 // isn't root's may be somebody's own.
-void Close(const TreeEntry& entry, mode_t needed = 0) {
-  const mode_t mode = (entry.mode & 07777 & ~mode_t{S_IWGRP | S_IWOTH}) | needed;
+void RestrictMode(const TreeEntry& entry, mode_t rights = 0) {
+  const mode_t mode = (entry.mode & 07777 & ~mode_t{S_IWGRP | S_IWOTH}) | rights;
   const bool is_ours =
       entry.owner == 0 && (S_ISDIR(entry.mode) || (S_ISREG(entry.mode) && entry.name_count == 1));
   if (!is_ours || mode == (entry.mode & 07777)) return;
@@ -102,12 +102,12 @@ bool TakeOverFolder(const TreeEntry& entry) {
 // in a bundle may, is looked at elsewhere.
 //
 // True if something had to go.
-bool ReclaimPath(const base::FilePath& top, const base::FilePath& place, mode_t needed) {
-  if (place != top && ReclaimPath(top, place.DirName(), needed)) return true;
+bool ReclaimPath(const base::FilePath& top, const base::FilePath& place, mode_t rights) {
+  if (place != top && ReclaimPath(top, place.DirName(), rights)) return true;
   const std::optional<TreeEntry> entry = WalkTo(place);
   if (!entry) return false;
   if (entry->owner == 0 || !entry->is_fixed) {
-    Close(*entry, needed);
+    RestrictMode(*entry, rights);
   } else if (S_ISDIR(entry->mode)) {
     TakeOverFolder(*entry);
   } else if (entry->CurrentPath() == place) {
@@ -139,9 +139,9 @@ void TakeOverPrefs(const TreeEntry& entry) {
 // one open, and write to it at any time. What the updater can't have written goes, such as a pipe,
 // at which every process would wait, or a link, through which root would write elsewhere.
 //
-// So does what there is no `room` for: many files that are nothing but a hole cost others little,
-// but their copies fill the disk, and hold up everything else.
-void ReplaceFile(const TreeEntry& entry, const base::FilePath& place, int64_t& room) {
+// So does what there is no `bytes_left` for: many files that are nothing but a hole cost others
+// little, but their copies fill the disk, and hold up everything else.
+void ReplaceFile(const TreeEntry& entry, const base::FilePath& place, int64_t& bytes_left) {
   constexpr int64_t kMostData = 64 << 20;
   constexpr int64_t kCostOfFile = 1 << 20;  // It is flushed.
   static const std::string bundle = GetExecutableRelativePath().SplitComponents().front();
@@ -166,9 +166,9 @@ void ReplaceFile(const TreeEntry& entry, const base::FilePath& place, int64_t& r
   if (const base::FilePath target = TargetOf(entry.fd.get(), base::FilePath());
       IsVersion(target.value())) {
     ReplaceWithLink(place, target);
-  } else if (room > 0 &&
+  } else if (bytes_left > 0 &&
              base::ReadRegularFileToString(base::FilePath(entry.ProcPath()), &content, kMostData)) {
-    room -= kCostOfFile + static_cast<int64_t>(content.size());
+    bytes_left -= kCostOfFile + static_cast<int64_t>(content.size());
     if (base::ImportantFileWriter::WriteFileAtomically(place, content)) TakeGroup(place);
   } else {
     Delete(place);
@@ -176,10 +176,11 @@ void ReplaceFile(const TreeEntry& entry, const base::FilePath& place, int64_t& r
 }
 
 // Passes over a mount, and over what vanishes meanwhile: neither keeps anything else open.
-void CloseTree(const TreeEntry& entry, const base::FilePath& place, int64_t& room, int depth = 0) {
+void ReclaimTree(const TreeEntry& entry, const base::FilePath& place, int64_t& bytes_left,
+                 int depth = 0) {
   constexpr int kMaxDepth = 32;  // The updater makes nothing as deep.
   if (entry.owner == 0) {
-    Close(entry);
+    RestrictMode(entry);
   } else if (entry.is_fixed) {
     // In one that stays theirs, they could lead root elsewhere.
     if (!TakeOverFolder(entry)) return;
@@ -196,22 +197,22 @@ void CloseTree(const TreeEntry& entry, const base::FilePath& place, int64_t& roo
     child->is_fixed = entry.is_fixed;
     const base::FilePath child_place = place.Append(name);
     if (S_ISDIR(child->mode)) {
-      CloseTree(*child, child_place, room, depth + 1);
+      ReclaimTree(*child, child_place, bytes_left, depth + 1);
     } else if (child->is_fixed && !child->IsRootsAlone()) {
-      ReplaceFile(*child, child_place, room);
+      ReplaceFile(*child, child_place, bytes_left);
     } else {
-      Close(*child);
+      RestrictMode(*child);
     }
   }
 }
 
-struct Way {
+struct ProtectedPath {
   base::FilePath place;
-  mode_t needed = 0;  // By everybody, on the whole way.
+  mode_t rights = 0;  // By everybody, on the whole way.
 };
 
 // To each place where root runs or makes something.
-std::vector<Way> GetWays(const base::FilePath& library) {
+std::vector<ProtectedPath> GetProtectedPaths(const base::FilePath& library) {
   return {
       // Every user's clients start the server there.
       {GetLauncherPath(UpdaterScope::kSystem)->DirName(), 0055},
@@ -226,13 +227,13 @@ std::vector<Way> GetWays(const base::FilePath& library) {
   };
 }
 
-void CloseAll(const base::FilePath& library, const std::vector<Way>& ways) {
+void ReclaimAll(const base::FilePath& library, const std::vector<ProtectedPath>& paths) {
   constexpr UpdaterScope scope = UpdaterScope::kSystem;
-  for (const auto& [place, needed] : ways) ReclaimPath(library, place, needed);
+  for (const auto& [place, rights] : paths) ReclaimPath(library, place, rights);
   const base::FilePath directory = *GetInstallDirectory(scope);
-  int64_t room = 1 << 30;  // Far more than the updater's own files need.
+  int64_t bytes_left = 1 << 30;  // Far more than the updater's own files need.
   if (const std::optional<TreeEntry> entry = WalkTo(directory); entry && S_ISDIR(entry->mode))
-    CloseTree(*entry, directory, room);
+    ReclaimTree(*entry, directory, bytes_left);
   // Installers run it, through a link, and the next one may come before the next server.
   const bool is_lost = ReclaimPath(library, *GetVordellAdminPath(scope), 0);
   if (is_lost && base::PathExists(*GetCurrentLinkPath(scope))) InstallLegacyShims(scope);
@@ -243,23 +244,24 @@ void CloseAll(const base::FilePath& library, const std::vector<Way>& ways) {
 void ReclaimFolders(UpdaterScope scope) {
   if (scope != UpdaterScope::kSystem) return;
   const base::FilePath library = *GetLibraryDirectory(scope);
-  const std::vector<Way> ways = GetWays(library);
+  const std::vector<ProtectedPath> paths = GetProtectedPaths(library);
   // Whoever still owns another folder may go on mounting there.
-  const auto is_in_the_way = [&](const base::FilePath& disk) {
+  const auto covers_protected_path = [&](const base::FilePath& disk) {
     return GetInstallDirectory(scope)->IsParent(disk) ||
-           std::ranges::any_of(
-               ways, [&](const Way& way) { return disk == way.place || disk.IsParent(way.place); });
+           std::ranges::any_of(paths, [&](const ProtectedPath& path) {
+             return disk == path.place || disk.IsParent(path.place);
+           });
   };
   const auto has_unmounted = [&] {
     const std::vector<base::FilePath> disks = base::UnmountUsersDisks(library);
     for (const base::FilePath& disk : disks)
       LOG(WARNING) << "Unmounted what a user's program served at " << disk;
-    return std::ranges::any_of(disks, is_in_the_way);
+    return std::ranges::any_of(disks, covers_protected_path);
   };
   // Until a folder is closed, they can mount the next one there.
   do {
     while (has_unmounted()) KillRunningFusermounts(library);
-    CloseAll(library, ways);
+    ReclaimAll(library, paths);
     // A killed one may still finish its call to mount.
     for (int i = 0; i < 10 && KillRunningFusermounts(library); ++i)
       base::PlatformThread::Sleep(base::Milliseconds(10));

@@ -105,13 +105,13 @@ bool Flush(const base::FilePath& path) {
 void SaveRepairProgram() {
   const base::FilePath place = GetRepairProgram();
   const base::FilePath draft = place.AddExtension("new");
-  const base::ScopedFD turn = LockRepairs();
-  const bool is_kept = base::CreateReadableDirectory(place.DirName()) &&
-                       base::CopyFile(base::FilePath("/proc/self/exe"), draft) &&
-                       base::SetPosixFilePermissions(draft, 0755) && Flush(draft) &&
-                       base::ReplaceFile(draft, place, nullptr);
-  PLOG_IF(ERROR, !is_kept) << "Cannot copy this program to " << place;
-  if (!is_kept) base::DeleteFile(draft);
+  const base::ScopedFD lock = LockRepairs();
+  const bool is_saved = base::CreateReadableDirectory(place.DirName()) &&
+                        base::CopyFile(base::FilePath("/proc/self/exe"), draft) &&
+                        base::SetPosixFilePermissions(draft, 0755) && Flush(draft) &&
+                        base::ReplaceFile(draft, place, nullptr);
+  PLOG_IF(ERROR, !is_saved) << "Cannot copy this program to " << place;
+  if (!is_saved) base::DeleteFile(draft);
 }
 
 // Returns whether the repair program is a copy of the running program that root can execute.
@@ -142,7 +142,7 @@ constexpr mode_t kModeOfLauncher = S_ISUID | 0755;
 
 // Whoever owns a file there, or could write to it, may do so at any time. So may whoever has
 // mounted the version or its bundle.
-bool HasOthersFiles(const base::FilePath& bundle) {
+bool MayOthersHaveChanged(const base::FilePath& bundle) {
   const std::optional<TreeEntry> version = WalkTo(bundle.DirName(), LastLink::kFollow);
   const std::optional<TreeEntry> entry =
       version && !version->is_mount ? version->Find(bundle.BaseName()) : std::nullopt;
@@ -216,11 +216,11 @@ base::FilePath RemovedNameOf(const base::FilePath& directory) {
 // It is moved away first: the updater's processes, and crash handlers that start just now, go on
 // making files by its name, which leads nowhere from then on.
 bool MoveAndDelete(const base::FilePath& directory) {
-  const base::FilePath aside = RemovedNameOf(directory);
+  const base::FilePath moved = RemovedNameOf(directory);
   // Some file systems move no directories.
   const bool is_moved =
-      DeleteFolder(aside) && rename(directory.value().c_str(), aside.value().c_str()) == 0;
-  return DeleteFolder(is_moved ? aside : directory);
+      DeleteFolder(moved) && rename(directory.value().c_str(), moved.value().c_str()) == 0;
+  return DeleteFolder(is_moved ? moved : directory);
 }
 
 bool DeleteInstallDirectory(const base::FilePath& directory) {
@@ -233,7 +233,7 @@ bool DeleteInstallDirectory(const base::FilePath& directory) {
 }
 
 // Whether there is a link, a file or somebody else's directory.
-bool IsForeign(const base::FilePath& path) {
+bool IsNotOwnDirectory(const base::FilePath& path) {
   struct stat info;
   return lstat(path.value().c_str(), &info) == 0 &&
          !(S_ISDIR(info.st_mode) && info.st_uid == geteuid());
@@ -275,7 +275,7 @@ int ReplaceInstallDirectory(UpdaterScope scope, std::string_view kept_name) {
 
 // Does nothing to what a link leads to, or to somebody else's directory.
 void DeleteAllBut(std::initializer_list<base::FilePath> kept, const base::FilePath& directory) {
-  if (IsForeign(directory)) return;
+  if (IsNotOwnDirectory(directory)) return;
   base::FileEnumerator(directory, /*recursive=*/false, base::FileEnumerator::NAMES_ONLY)
       .ForEach([&](const base::FilePath& entry) {
         if (std::ranges::find(kept, entry) == kept.end()) DeleteFolder(entry);
@@ -319,18 +319,18 @@ int ReclaimVersions(UpdaterScope scope) {
   int result = 0;
   for (const base::FilePath& version : versions) {
     const base::FilePath bundle = version.Append(GetUpdaterAppBundlePath(scope)->BaseName());
-    if (!HasOthersFiles(bundle)) continue;
+    if (!MayOthersHaveChanged(bundle)) continue;
     // Whoever is done starts programs from the new bundle at once. A second one must not replace
     // that as well.
-    const base::ScopedFD turn = LockRepairs();
-    if (!HasOthersFiles(bundle)) continue;
+    const base::ScopedFD lock = LockRepairs();
+    if (!MayOthersHaveChanged(bundle)) continue;
     // What others may have put in there isn't even copied.
     if (VerifyUpdaterSignature(bundle)) {
       LOG(WARNING) << "A copy takes the place of " << bundle
                    << ", since others own files in it or can write them.";
       const int error = CopyBundle(scope, bundle, bundle);
       // It stays theirs where they can move it, and on disks that give everything to one user.
-      result = std::max(result, HasOthersFiles(bundle) ? kErrorFailedToCopyBundle : error);
+      result = std::max(result, MayOthersHaveChanged(bundle) ? kErrorFailedToCopyBundle : error);
       continue;
     }
     // One without its program is just being uninstalled.
@@ -413,10 +413,10 @@ int Uninstall(UpdaterScope scope) {
 int InstallAfresh(UpdaterScope scope, std::string_view kept_name) {
   ReclaimFolders(scope);
   // Which the launcher refuses.
-  const bool is_foreign =
-      IsForeign(*GetInstallDirectory(scope)) || IsForeign(*GetVersionedInstallDirectory(scope));
+  const bool has_other_directory = IsNotOwnDirectory(*GetInstallDirectory(scope)) ||
+                                   IsNotOwnDirectory(*GetVersionedInstallDirectory(scope));
   if (const int error =
-          is_foreign ? ReplaceInstallDirectory(scope, kept_name) : InstallBundle(scope))
+          has_other_directory ? ReplaceInstallDirectory(scope, kept_name) : InstallBundle(scope))
     return error;
   if (const int error = FinishSetup(scope)) return error;
   return NewCurrent(scope, base::Version(GetUpdaterVersion()));

@@ -44,14 +44,14 @@ class WakeJobTest : public ScratchMachineFixture {
                                        .Append(GetExecutableRelativePath());
     const base::FilePath settings = program.DirName().Append("test_settings.json");
     ASSERT_TRUE(!IsSystem() ||
-                base::CopyFile(settings, KeptProgram().DirName().Append(settings.BaseName())));
+                base::CopyFile(settings, RepairProgram().DirName().Append(settings.BaseName())));
     machine->MakeCheckDue();
     const ScratchMachine::Outcome started = systemd_->Systemctl({"start", Unit(".service")});
     EXPECT_EQ(started.exit_code, 0) << started.errors;
     ASSERT_TRUE(machine->WaitUntilQuiet());
   }
 
-  base::FilePath KeptProgram() {
+  base::FilePath RepairProgram() {
     return machine->Path("var/lib/com.tarvel.BrowserUpdater.wake.system/TarvelBrowserUpdater");
   }
 
@@ -309,13 +309,13 @@ TEST_P(WakeJobTest, RunsNothingOnAUsersDiskWhileRootsCopyIsDamagedAndMendsThat) 
     SCOPED_TRACE(what);
     ASSERT_EQ(systemd_->Run({"/bin/mount", "--bind", stat.value(), "/usr/bin/stat"}).exit_code, 0);
     Wake();
-    ASSERT_EQ(machine->Run({"/bin/sh", "-ec", damage, KeptProgram().value()}).exit_code, 0);
+    ASSERT_EQ(machine->Run({"/bin/sh", "-ec", damage, RepairProgram().value()}).exit_code, 0);
     EXPECT_NE(systemd_->Systemctl({"start", Unit(".service")}).exit_code, 0);
     // systemd refuses more than five starts in ten seconds.
     systemd_->Systemctl({"reset-failed", Unit(".service")});
     ASSERT_EQ(systemd_->Run({"/bin/umount", "/usr/bin/stat"}).exit_code, 0);
     Wake();
-    EXPECT_EQ(machine->Run({"/usr/bin/cmp", program, KeptProgram().value()}).exit_code, 0);
+    EXPECT_EQ(machine->Run({"/usr/bin/cmp", program, RepairProgram().value()}).exit_code, 0);
   }
 }
 
