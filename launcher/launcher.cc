@@ -1,18 +1,21 @@
-// Starts the updater of its own version as a server, in a process of its own that keeps nothing of
-// the caller's. For an ordinary user that's the updater in their home directory. With root's
-// rights it's the system-wide one, and only when nobody but root can have changed it and its
-// signature is the maker's.
-//
-// The system-wide launcher is set-user-id, so any local user may run it, with any arguments,
-// environment, descriptors and limits. That must give them nothing but a running server, which
-// lives as if root had started it. Where systemd runs, it starts the server, which inherits nothing
-// then. Elsewhere the launcher takes back what a caller can impose on their children. If it can't,
-// there is no server until another caller comes.
+// Starts the updater of the launcher's own version as a background process, and ends.
 //
 //   launcher [--test | --internal]
 //
-// Ends with 0 once the updater is started; otherwise with one line on standard error and a status
-// of <sysexits.h>.
+// For an ordinary user, the launcher starts the updater in that user's home directory.
+//
+// If it runs with root's rights, it starts the machine's updater. The machine's launcher is
+// set-user-id root, so that every local user can start the machine's updater. Such a user may be
+// hostile, and chooses the launcher's arguments, environment, open files, limits, control group and
+// so on. None of that may influence the background process, which serves all users. So the launcher
+// - starts the updater only if nobody but root can have changed it, and if its maker has signed it;
+// - lets systemd start the updater if systemd runs, because then the updater inherits nothing from
+//   the caller;
+// - otherwise resets everything that the updater would inherit from the caller, and refuses to
+//   start the updater if something can't be reset.
+//
+// The exit code is 0 if the updater was started. Otherwise the launcher prints one line to standard
+// error and ends with a status from <sysexits.h>.
 
 #include <err.h>
 #include <errno.h>
@@ -50,7 +53,8 @@
 
 namespace {
 
-// The build sets the version, and a root directory that is empty in everything that is installed.
+// The build sets TARVEL_VERSION and TARVEL_ROOT. TARVEL_ROOT is empty except in tests, which
+// install the updater below a directory of their own.
 #define BUNDLE                                                               \
   "/Library/Application Support/Tarvel/TarvelBrowserUpdater/" TARVEL_VERSION \
   "/TarvelBrowserUpdater.app"
@@ -59,11 +63,10 @@ constexpr char kSystemBundle[] = TARVEL_ROOT BUNDLE;
 constexpr char kExecutableInBundle[] = EXECUTABLE;
 constexpr char kExecutableInHome[] = BUNDLE EXECUTABLE;
 
-// The launcher of a test bundle starts the updater beside it, wherever that lies and whichever
-// version it plays, and leaves it in the control group of the test.
+// True for the launcher in the bundles that tests make. It starts the updater from its own bundle,
+// wherever that lies, and leaves it in the test's control group.
 constexpr bool kIsForTestBundles = TARVEL_LAUNCHER_FOR_TEST_BUNDLES;
 
-// For the updater's environment.
 constexpr char kSearchPath[] = "PATH=/usr/bin:/bin:/usr/sbin:/sbin";
 
 constexpr size_t kMaxUserPath = 1023;
@@ -74,12 +77,13 @@ constexpr char kRequirement[] =
     "certificate leaf[field.1.2.840.113635.100.6.1.13] and "
     "certificate leaf[subject.OU] = \"TRVL\" and identifier \"com.tarvel.BrowserUpdater\"";
 
-// What the updater gets at least.
+// A resource limit that is raised to these values before the updater starts.
 struct Limit {
   int resource;
   rlim_t soft;
   rlim_t hard;
-  // Where root has to live with less, below which the updater couldn't work.
+  // In some containers even root may not raise a hard limit. If the hard limit is below `minimum`
+  // there, the updater couldn't work, and isn't started.
   rlim_t minimum = 0;
 };
 constexpr rlim_t kGiB = 1 << 30;
@@ -90,11 +94,13 @@ constexpr Limit kLimits[] = {
     {RLIMIT_DATA, RLIM_INFINITY, RLIM_INFINITY, kGiB},
     {RLIMIT_STACK, 8 << 20, (64 << 20) - (16 << 10), 1 << 20},
     {RLIMIT_RSS, RLIM_INFINITY, RLIM_INFINITY},
-    // The heap reserves 48 GiB of addresses, and uses few of them.
+    // The updater's heap reserves 48 GiB of address space, but uses little of it.
     {RLIMIT_AS, RLIM_INFINITY, RLIM_INFINITY, 50 * kGiB},
     {RLIMIT_MEMLOCK, RLIM_INFINITY, RLIM_INFINITY},
     {RLIMIT_NOFILE, 256, 10240, 256},
-    // Without room for signals, setuid succeeds and leaves the rights of root to other threads.
+    // The updater drops root's rights with `setuid`, which sends a signal to each of its threads.
+    // If no more signals may be queued, `setuid` reports success although the other threads keep
+    // root's rights.
     {RLIMIT_SIGPENDING, RLIM_INFINITY, RLIM_INFINITY, 512},
     {RLIMIT_MSGQUEUE, 819'200, 819'200},
     {RLIMIT_RTTIME, RLIM_INFINITY, RLIM_INFINITY},
@@ -107,14 +113,14 @@ struct Request {
   bool internal = false;
 };
 
-// Ends the program unless `error` is 0.
+// Ends the program with `status` if `error`, an errno value, isn't 0.
 void Require(int error, int status, const char* message) {
   if (error == 0) return;
   errno = error;
   err(status, "%s", message);
 }
 
-// Ends with a null pointer.
+// Returns the command line of the updater, with a null pointer at its end.
 std::vector<const char*> UpdaterCommand(const char* program, const Request& request) {
   std::vector<const char*> words = {
       program, request.test ? "--test" : "--server",
@@ -208,7 +214,8 @@ std::string ReadAll(const base::ScopedFD& file) {
   return text;
 }
 
-// Empty, with the reason in errno, if it can't be read.
+// Returns the content of a file. If it can't be read, returns an empty string, and errno has the
+// reason.
 std::string ReadFile(const char* path) {
   const base::ScopedFD file(open(path, O_RDONLY | O_CLOEXEC));
   return file.is_valid() ? ReadAll(file) : std::string();
@@ -223,24 +230,35 @@ void WriteFile(const char* path, const char* text) {
   if (file.is_valid()) (void)!write(file.get(), text, strlen(text));
 }
 
-// Browsers and others bring sandboxes with root's rights, in which any user can run any program. It
-// has a process table of its own there, and ends with that one's first process. The machine may
-// look empty as well, without a network and without other users' applications. Such a first process
-// keeps its user as the real one, even with root's rights. The caller may come with another id of
-// the same person's, so only a first process of root's will do, as a container has it, too.
+// Ends the program if an ordinary user runs it in a sandbox of their own.
 //
-// Called before root becomes the real user: this may be the first process itself.
+// Browsers and other programs bring set-user-id helpers that create a sandbox, in which any user
+// can run any program. An updater that is started in there would be of no use to other users: it is
+// killed when the first process of the sandbox's PID namespace ends, and it may see neither the
+// network nor other users' applications.
+//
+// The launcher recognises a sandbox by the real user id of process 1, which is that of the user who
+// has created the sandbox. In a container, which is fine, process 1 belongs to root. Comparing that
+// id with the caller's wouldn't be enough, since one person can have several user ids.
+//
+// Must be called before this process takes root's real user id, because the launcher may be process
+// 1 itself.
 void CheckProcessTable() {
   if (getuid() == 0) return;
-  // One id only: /proc shows this process's own table, and none around it.
+  // "NSpid" lists an id for each PID namespace from that of /proc down to that of this process. So
+  // there is only one if /proc shows the PID namespace of this process.
   const std::string only_id = "\nNSpid:\t" + std::to_string(getpid()) + "\n";
   if (ReadFile("/proc/self/status").find(only_id) == std::string::npos ||
       ReadFile("/proc/1/status").find("\nUid:\t0\t") == std::string::npos)
     errx(EX_CONFIG, "started in a sandbox, or a container, whose first process isn't root's");
 }
 
-// The first process knows best, since the caller may have /run hidden, or have an image furnished
-// that is shown the machine's. With few rights nothing of that process can be seen but its name.
+// Returns whether systemd manages the system that this process sees.
+//
+// Looks for systemd's folder in the root directory of process 1, because the caller's own /run can
+// mislead: it may be hidden, or it may be the machine's /run although the caller has another root
+// directory, such as a disk image. In some containers root may not look at that directory, but only
+// at the name of process 1.
 bool IsSystemdRunning() {
   struct stat own;
   struct stat first;
@@ -250,9 +268,10 @@ bool IsSystemdRunning() {
          access("/proc/1/root" TARVEL_SYSTEMD, F_OK) == 0;
 }
 
-// Takes back what a caller can impose on its children and the limits don't cover, so that nobody
-// slows down or holds up everybody's updater, or one of the few connections that systemd has for
-// root. Containers forbid some of it, and then do it themselves: failures don't matter.
+// Resets what the updater or systemd-run would inherit from the caller, except for the limits
+// (`RaiseLimit`). Otherwise a user could slow down the background process that serves everybody, or
+// systemd-run, which occupies one of systemd's few connections. Containers forbid some of these
+// calls, and then set these values themselves, so failures are ignored.
 void UndoCallersChoices() {
   if (!kIsForTestBundles) base::JoinTopmostControlGroup();
   cpu_set_t every_cpu;
@@ -264,38 +283,53 @@ void UndoCallersChoices() {
   syscall(SYS_ioprio_set, /*IOPRIO_WHO_PROCESS*/ 1, 0, 0);
   syscall(SYS_set_mempolicy, /*MPOL_DEFAULT*/ 0, nullptr, 0);
   syscall(SYS_keyctl, /*KEYCTL_JOIN_SESSION_KEYRING*/ 1, nullptr);
-  prctl(PR_SET_TIMERSLACK, 50'000);  // nanoseconds, as the first process has it
-  prctl(PR_SET_TSC, PR_TSC_ENABLE);  // Reading the processor's clock would end the program.
+  prctl(PR_SET_TIMERSLACK, 50'000);  // In nanoseconds. This is the value of process 1.
+  // Otherwise the updater would crash when it reads the processor's clock.
+  prctl(PR_SET_TSC, PR_TSC_ENABLE);
   prctl(PR_SET_THP_DISABLE, 0, 0, 0, 0);
   personality(PER_LINUX);
   WriteFile("/proc/self/oom_score_adj", "0");
-  WriteFile("/proc/self/loginuid", "4294967295");  // Nobody has logged in.
+  WriteFile("/proc/self/loginuid", "4294967295");  // This value means that nobody has logged in.
 }
 
-// Ends the program under what can't be taken back. Installers would fail half-way under it.
+// Ends the program if the caller is confined in a way that can't be reset and that would make
+// installers fail half-way.
 void RefuseCallersConfinement() {
-  // Older kernels don't know the question and answer -1.
+  // Kernels that don't know PR_GET_MDWE return -1.
   if (prctl(/*PR_GET_MDWE*/ 66, 0, 0, 0, 0) > 0)
     errx(EX_CONFIG, "started by a process that may not make its memory executable");
 
   const std::string profile = ReadLine("/proc/self/attr/apparmor/current");
-  if (profile.empty() && (errno == ENOENT || errno == EINVAL)) return;  // There is no AppArmor.
-  // It can't be read from a namespace in which somebody else makes the profiles.
+  if (profile.empty() && (errno == ENOENT || errno == EINVAL)) return;  // AppArmor isn't active.
+  // `usual` is empty if this process may not read the profile of process 1. That is so in an
+  // AppArmor namespace whose profiles somebody else defines.
   const std::string usual = ReadLine("/proc/1/attr/apparmor/current");
   const bool is_unconfined = profile == "unconfined" || profile.ends_with(" (unconfined)");
   if (usual.empty() || (profile != usual && !is_unconfined))
     errx(EX_CONFIG, "started under a profile of AppArmor: %s", profile.c_str());
 }
 
-// Goes on in a child, and ends with its exit code and, if it fails, what it prints. The caller can
-// have this process share its priority at the disk with another one of theirs, which may lower it
-// again; children have their own. Nor has the child anything else of the caller's that could hold
-// it up later: a terminal that stops it, or files of the caller's making that never close. It waits
-// for these here, in the caller's control group, where it counts as the caller's. Later it
-// doesn't, so it ends with this process. Otherwise they could kill their group again and again, and
-// leave more and more children waiting.
+// Forks. The child returns from this function and does the rest of the work. The parent waits for
+// the child and ends with the same exit code. If the child fails, the parent prints the child's
+// error message.
+//
+// The caller has several ways to hold up this process, from which the child is free:
+// - The caller can let this process share an I/O context with one of their own processes
+//   (CLONE_IO), which can lower the I/O priority of both at any time. The child has an I/O context
+//   of its own.
+// - The caller's terminal can stop this process. The child has a session of its own, without a
+//   terminal.
+// - Closing an inherited file can block forever, if it lies on a disk that a program of the caller
+//   serves. So the child closes these files at once. At that time it is still in the caller's
+//   control group, and counts towards the caller's limits.
+//
+// Later the child leaves that control group (`UndoCallersChoices`). It is killed when the parent
+// ends. Otherwise a user could start launchers and kill their parents again and again, and more and
+// more of root's processes would be left waiting.
 void ContinueInChild() {
-  signal(SIGCHLD, SIG_DFL);  // The caller may have it ignored, which loses the exit code.
+  // If the caller ignores SIGCHLD, this process inherits that, and `waitpid` wouldn't return the
+  // exit code.
+  signal(SIGCHLD, SIG_DFL);
   base::Pipe errors;
   if (!errors.write_end.is_valid()) err(EX_OSERR, "can't make a pipe");
   const pid_t parent = getpid();
@@ -316,30 +350,33 @@ void ContinueInChild() {
   const std::string text = ReadAll(errors.read_end);
   int status;
   if (waitpid(child, &status, 0) != child || !WIFEXITED(status)) errx(EX_OSERR, "disturbed");
-  // Only systemd-run has this status.
+  // Only systemd-run ends with EXIT_FAILURE. The launcher itself uses the codes of <sysexits.h>.
   if (WEXITSTATUS(status) == EXIT_FAILURE)
     errx(EX_UNAVAILABLE, "systemd can't start the updater: %s", FirstLine(text).c_str());
   if (WEXITSTATUS(status) != 0) (void)!write(STDERR_FILENO, text.data(), text.size());
   exit(WEXITSTATUS(status));
 }
 
-// How systemd runs the updater.
+// The options with which systemd-run starts the updater as a service.
 constexpr const char* kServiceOptions[] = {
     "--description=Tarvel Browser Updater",
-    "--service-type=exec",  // It counts as started once the program runs,
-    "--collect",            // and is forgotten when that ends.
+    "--service-type=exec",  // systemd-run ends once the updater's program runs.
+    "--collect",            // systemd forgets the service when it ends, even after a failure.
     "--setenv",
     kSearchPath,
     "--property=StandardOutput=null",
-    "--property=SuccessExitStatus=45",    // That nobody called it is no failure.
-    "--property=KillMode=process",        // What uninstalls it goes on.
-    "--property=OOMPolicy=continue",      // It outlives an installer that needs too much memory.
-    "--property=IgnoreSIGPIPE=no",        // Installers would inherit that.
-    "--property=DefaultDependencies=no",  // During a shutdown the hourly job needs it.
-    "--property=IgnoreOnIsolate=yes",     // An update goes on while root changes the target.
+    "--property=SuccessExitStatus=45",  // The updater ends with 45 if no client has called it.
+    "--property=KillMode=process",      // The uninstaller that the updater starts outlives it.
+    // The updater outlives an installer that the kernel kills for lack of memory.
+    "--property=OOMPolicy=continue",
+    "--property=IgnoreSIGPIPE=no",        // Installers would inherit an ignored SIGPIPE.
+    "--property=DefaultDependencies=no",  // The hourly job may need the updater during a shutdown.
+    // An update isn't interrupted when root isolates another systemd target.
+    "--property=IgnoreOnIsolate=yes",
 };
 
-// Locks one byte of an open file, as soon as nobody else has locked it.
+// Waits until no other process has locked the byte at the offset `byte` of an open file, and locks
+// it.
 void LockByte(int file, off_t byte) {
   struct flock range = {};
   range.l_type = F_WRLCK;
@@ -349,20 +386,22 @@ void LockByte(int file, off_t byte) {
   while (fcntl(file, F_OFD_SETLKW, &range) != 0 && errno == EINTR) continue;
 }
 
-// Waits until few other users' launchers talk to systemd. Each client that talks to systemd as root
-// is told about everything that systemd starts for the others, so hundreds of them at the same time
-// would keep systemd busy for minutes.
+// Waits until only a few launchers of other users talk to systemd. systemd tells each client that
+// is connected as root about everything that it starts for the others. So hundreds of launchers at
+// the same time would keep it busy for minutes.
 //
-// Takes two locks, which the program that this process becomes keeps until it ends. The first is
-// for the launchers of this user. So however many launchers a user starts, only one of them
-// competes for the second lock, which users share whose ids leave the same remainder. That one is
-// needed because a person can have thousands of user ids.
+// Takes two locks. Both stay locked until systemd-run, which takes the place of this process, has
+// ended:
+// 1. The launchers of one user share the first lock. So only one of them at a time competes with
+//    other users' launchers, however many that user starts.
+// 2. Every eighth user id shares the second lock. That limits what a person can do who has
+//    thousands of user ids.
 //
-// A service that may not write in /run doesn't wait.
+// Goes on without a lock if the caller is a service that may not write to /run.
 void WaitForOtherLaunchers(uid_t caller) {
   constexpr uid_t kSharedLocks = 8;
-  constexpr off_t kFirstSharedLock = off_t{1} << 32;  // User ids are smaller.
-  // The caller may have /run hidden.
+  constexpr off_t kFirstSharedLock = off_t{1} << 32;  // Greater than any user id.
+  // Process 1 sees the machine's /run, even if another one is mounted for the caller.
   std::string place = access("/proc/1/root/run", F_OK) == 0 ? "/proc/1/root" : "";
   place += TARVEL_ROOT "/run/tarvel";
   mkdir(place.c_str(), 0755);
@@ -374,10 +413,12 @@ void WaitForOtherLaunchers(uid_t caller) {
   LockByte(file, kFirstSharedLock + caller % kSharedLocks);
 }
 
-// Becomes the program that has systemd start the updater.
+// Replaces this process by systemd-run, which has systemd start the updater.
 [[noreturn]] void AskSystemd(const Request& request, const std::string& path) {
-  prctl(PR_SET_PDEATHSIG, 0);  // Else it could lose its locks before systemd is done.
-  // A name of its own, since the last server may be about to end, and another one about to start.
+  // From now on this process goes on when its parent is killed. Otherwise the locks of
+  // `WaitForOtherLaunchers` would be released while systemd still works for this process.
+  prctl(PR_SET_PDEATHSIG, 0);
+  // Each service has a random name, since the previous one may not have ended yet.
   unsigned number;
   if (getentropy(&number, sizeof(number)) != 0) err(EX_OSERR, "can't draw a name");
   const std::string unit = "--unit=com.tarvel.BrowserUpdater.server." + std::to_string(number);
@@ -386,7 +427,9 @@ void WaitForOtherLaunchers(uid_t caller) {
   words.push_back("--");
   const std::vector<const char*> command = UpdaterCommand(path.c_str(), request);
   words.insert(words.end(), command.begin(), command.end());
-  // For a caller that has /run hidden. Only then, since a filter of system calls may forbid it.
+  // systemd-run needs /run to reach systemd. If /run is hidden from the caller, this process takes
+  // the root directory of process 1. Otherwise it doesn't call `chroot`, which the caller's system
+  // call filter may forbid.
   if (access(TARVEL_SYSTEMD, F_OK) != 0) (void)!chroot("/proc/1/root");
   execv("/usr/bin/systemd-run", const_cast<char**>(words.data()));
   err(EX_UNAVAILABLE, "can't run systemd-run");
@@ -399,7 +442,7 @@ void RaiseLimit(const Limit& least) {
   limit.rlim_cur = std::max(limit.rlim_cur, least.soft);
   limit.rlim_max = std::max({limit.rlim_max, least.hard, limit.rlim_cur});
   if (setrlimit(least.resource, &limit) == 0) return;
-  // In a container even root may have to live with the hard limit.
+  // In some containers even root may not raise a hard limit.
   limit = {std::min(limit.rlim_cur, old_hard), old_hard};
   if (errno != EPERM || setrlimit(least.resource, &limit) != 0)
     err(EX_OSERR, "can't set rlimit %d", least.resource);
@@ -419,18 +462,20 @@ void CheckOnlyRootCanChange(const std::string& path, uid_t caller) {
   struct statfs disk;
   if (!entry.is_valid() || fstat(entry.get(), &status) != 0 || fstatfs(entry.get(), &disk) != 0)
     err(EX_NOPERM, "can't stat %s", path.c_str());
-  // A user's program can serve it, and say that it is root's. Such a disk is always "nosuid". One
-  // of root's may be, too, but then only root's own launcher has any rights there.
+  // A user's program can serve a file system (FUSE), and claim that everything there belongs to
+  // root. Such a file system is always mounted with "nosuid". One that root's program serves may
+  // have that option as well, but then only root can have started this launcher from there with
+  // root's rights.
   if (caller != 0 && disk.f_type == FUSE_SUPER_MAGIC && (disk.f_flags & ST_NOSUID))
     errx(EX_OSFILE, "%s is a user's disk", path.c_str());
   if (S_ISLNK(status.st_mode)) errx(EX_OSFILE, "%s is a symlink", path.c_str());
-  // Write rights in an access list show in the group's bits.
+  // If an access control list lets somebody write, the group's write bit is set as well.
   if (status.st_mode & (S_IWGRP | S_IWOTH))
     errx(EX_OSFILE, "loose permissions (0%o) on %s", status.st_mode & 07777, path.c_str());
   if (status.st_uid != 0) errx(EX_CONFIG, "non-root user %u owns %s", status.st_uid, path.c_str());
 }
 
-// Checks "/", then each directory down to the file itself.
+// Checks that only root can change a file and each directory on the way to it, beginning with "/".
 void CheckPath(const std::string& path, uid_t caller) {
   if (!path.starts_with('/')) errx(EX_SOFTWARE, "path not absolute: %s", path.c_str());
   CheckOnlyRootCanChange("/", caller);
@@ -454,7 +499,8 @@ void CheckSignature(const char* path, const char* name) {
 void LaunchSystemUpdater(const Request& request) {
   clearenv();
   CheckRootDirectory();
-  // Where /proc hides processes, and root has few rights, it takes the group to see the first one.
+  // If /proc is mounted with "hidepid", root needs its own group to see process 1, unless it has
+  // the capability CAP_SYS_PTRACE.
   if (setgid(0) != 0) err(EX_NOPERM, "can't setgid 0");
   CheckProcessTable();
   if (setuid(0) != 0) err(EX_NOPERM, "can't setuid 0");
@@ -474,12 +520,14 @@ void LaunchSystemUpdater(const Request& request) {
     CheckSignature(executable.c_str(), "subprocess");
     CheckSignature(bundle.c_str(), "bundle");
   }
-  // Only now: whoever asks for all that work pays for it.
+  // The checks above are done in the caller's control group and with the caller's priority. So a
+  // user who starts the launcher again and again slows down only themselves.
   ContinueInChild();
   UndoCallersChoices();
   if (asks_systemd) {
     if (request.caller != 0) WaitForOtherLaunchers(request.caller);
-    CheckPath(executable, request.caller);  // It may be somebody else's by now.
+    // The owners and modes may have changed while this process waited.
+    CheckPath(executable, request.caller);
     AskSystemd(request, executable);
   }
   SpawnUpdater(request, executable.c_str());
@@ -488,7 +536,7 @@ void LaunchSystemUpdater(const Request& request) {
 }  // namespace
 
 int main(int argc, char** argv) {
-  // What is printed doesn't come from the caller either.
+  // This name is printed before each error message. By default it comes from the caller.
   program_invocation_short_name = const_cast<char*>("launcher");
   signal(SIGPIPE, SIG_IGN);
   if (chdir("/") != 0) err(EX_OSFILE, "can't chdir to /");

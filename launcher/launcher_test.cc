@@ -1,4 +1,5 @@
-// Runs the real launcher with a program in the updater's place that reports how it was started.
+// Runs the real launcher. `reporting_updater` stands in for the updater, and reports how the
+// launcher has started it.
 
 #include <fcntl.h>
 #include <gmock/gmock.h>
@@ -56,7 +57,7 @@ constexpr char kCommonReport[] =
     "session own\n"
     "Umask:\t0022\n";
 
-// Puts into `root` what an update would put there, with the stand-in for the updater.
+// Installs a bundle below `root`, with `reporting_updater` in the place of the updater.
 void Install(const fs::path& root, const fs::path& launcher) {
   const fs::path contents = root / kBundleInRoot / "Contents";
   fs::remove_all(root / "Library");
@@ -68,7 +69,8 @@ void Install(const fs::path& root, const fs::path& launcher) {
 
 platform::SigningIdentity Signer() { return {ReadFile(SIGNER), ReadFile(SIGNER)}; }
 
-// Starts what its arguments say, from a process that prepared itself in an unfriendly way.
+// Chooses bad limits, priorities, signals and so on for this process, and then runs the launcher,
+// which inherits them. The arguments are the launcher's path and an argument for the launcher.
 TEST_CHILD(UnfriendlyCaller) {
   umask(0);
   setpriority(PRIO_PROCESS, 0, 15);
@@ -130,7 +132,9 @@ TEST_CHILD(CallerWithOtherGroups) {
   return 127;
 }
 
-// There may be a file that only this process can close.
+// Runs the launcher in the control group of the second argument. If there is a third argument, the
+// launcher also inherits that file, which is open. On a `SilentDisk`, only the process that has
+// opened a file can close it without waiting.
 TEST_CHILD(CallerInGroup) {
   WriteFile(argv[1] + "/cgroup.procs", "0");
   if (argv.size() > 2 && dup2(open(argv[2].c_str(), O_RDONLY), 17) < 0) return 127;
@@ -138,8 +142,9 @@ TEST_CHILD(CallerInGroup) {
   return 127;
 }
 
-// Changes its root directory to the first argument, which is no mount. The system's directories are
-// shown in there to this process only, so that whoever clears up never comes near them.
+// Runs the launcher with the first argument as its root directory, which isn't a mount point. The
+// directories of the system that the launcher needs are mounted there for this process only. So a
+// cleanup that deletes the tree can't reach the real ones.
 TEST_CHILD(CallerWithChangedRoot) {
   const fs::path root = argv[0];
   if (unshare(CLONE_NEWNS) != 0 || mount("", "/", "", MS_REC | MS_PRIVATE, nullptr) != 0)
@@ -153,7 +158,8 @@ TEST_CHILD(CallerWithChangedRoot) {
   return 127;
 }
 
-// Has one priority at the disk together with the launcher, and ends with it.
+// Shares an I/O context with the launcher. Succeeds if the launcher doesn't change this process's
+// I/O priority.
 TEST_CHILD(CallerAtTheSameDisk) {
   constexpr int kLow = 3 << 13;
   syscall(SYS_ioprio_set, 1, 0, kLow);
@@ -164,7 +170,7 @@ TEST_CHILD(CallerAtTheSameDisk) {
   return syscall(SYS_ioprio_get, 1, 0) == kLow ? 0 : 1;
 }
 
-// Sees nothing of systemd.
+// Hides /run, and with it systemd, from the launcher.
 TEST_CHILD(CallerWithEmptyRun) {
   if (unshare(CLONE_NEWNS) != 0 || mount("", "/", "", MS_REC | MS_PRIVATE, nullptr) != 0 ||
       mount("tmpfs", "/run", "tmpfs", 0, nullptr) != 0) {
@@ -174,8 +180,9 @@ TEST_CHILD(CallerWithEmptyRun) {
   return 127;
 }
 
-// Runs as the user whom the second argument names, and finds the third where systemd-run lies.
-// There may be a control group as well.
+// Runs the launcher as the user whose id is the second argument. The third argument is a program
+// that takes the place of systemd-run. If there is a fourth argument, the launcher starts in that
+// control group.
 TEST_CHILD(CallerOfOtherSystemd) {
   if (argv.size() > 3) WriteFile(argv[3] + "/cgroup.procs", "0");
   const auto user = static_cast<uid_t>(std::stoul(argv[1]));
@@ -194,7 +201,8 @@ TEST_CHILD(CallerWithFixedMemory) {
   return 127;
 }
 
-// Has the system say of the launcher, and then of the first process, what lies in two directories.
+// Runs the launcher with two directories in the place of its own /proc/self/attr and of
+// /proc/1/attr, from which it reads AppArmor profiles.
 TEST_CHILD(CallerWithProfile) {
   if (unshare(CLONE_NEWNS) != 0 || mount("", "/", "", MS_REC | MS_PRIVATE, nullptr) != 0 ||
       mount(argv[1].c_str(), "/proc/self/attr", "", MS_BIND, nullptr) != 0 ||
@@ -205,11 +213,13 @@ TEST_CHILD(CallerWithProfile) {
   return 127;
 }
 
-// Starts the launcher as nobody in a process table of its own, whose first process has the real
-// user that the second argument names, or is the launcher itself. The third says whether /proc
-// shows that table; the launcher has the same id in the other one.
+// Runs the launcher as nobody in a new PID namespace. The second argument is the real user id of
+// process 1 there, or "itself" if the launcher is to be process 1. If the third argument is
+// "shown", /proc shows the new namespace. Otherwise it shows the outer one, in which the launcher
+// has the same process id.
 TEST_CHILD(CallerInSandbox) {
-  // Without the sanitizer's search for leaks, which needs another thread or the true /proc.
+  // Ends with `_exit`, because the address sanitizer looks for leaks in `exit`, and needs another
+  // thread and the true /proc for that.
   const auto end_like = [](pid_t child) {
     int status = -1;
     _exit(waitpid(child, &status, 0) == child && WIFEXITED(status) ? WEXITSTATUS(status) : 127);
@@ -239,7 +249,7 @@ TEST_CHILD(CallerInSandbox) {
   return 127;
 }
 
-// Root has few rights there.
+// Like `CallerInSandbox`, but root lacks a right that it also lacks in many containers.
 TEST_CHILD(CallerInContainer) {
   prctl(PR_CAPBSET_DROP, CAP_SYS_PTRACE);
   return Child("CallerInSandbox", argv).Wait();
@@ -261,7 +271,8 @@ Outcome Call(const char* caller, const std::vector<std::string>& arguments, uid_
   return {status, ReadAll(errors.read_end.get())};
 }
 
-// Its folder in /proc. Each is the first child of the one before.
+// Follows the first child of each process, beginning with `child`. Returns the folder in /proc of
+// the last one.
 fs::path LastDescendantOf(const Child& child) {
   fs::path last = "/proc/" + std::to_string(child.pid());
   for (std::string children;
@@ -270,8 +281,8 @@ fs::path LastDescendantOf(const Child& child) {
   return last;
 }
 
-// Waits until the launcher waits for a lock. `*waiting` becomes the folder in /proc of the process
-// that does so.
+// Waits until a process of the launcher is blocked by a lock. `*waiting` becomes the folder of that
+// process in /proc.
 bool WaitsForLock(const Child& launcher, fs::path* waiting) {
   return Eventually([&] {
     *waiting = LastDescendantOf(launcher);
@@ -279,7 +290,8 @@ bool WaitsForLock(const Child& launcher, fs::path* waiting) {
   });
 }
 
-// The end of the stand-in's pipe in `root` that reports arrive at.
+// Creates the named pipe in `root` to which `reporting_updater` writes. Returns a descriptor for
+// reading from it.
 base::ScopedFD ListenIn(const fs::path& root) {
   const std::string pipe = root / "report";
   fs::remove(pipe);
@@ -340,7 +352,7 @@ TEST_F(SystemLauncherTest, TakesBackWhatTheCallerChose) {
   const Outcome outcome = Call("UnfriendlyCaller", {kLauncher}, kNobody);
   ASSERT_EQ(outcome.status, 0) << outcome.line;
   const std::string text = ReadAll(report.get());
-  // Whoever started the tests may have chosen as well.
+  // This process may have been started with a restricted set of processors itself.
   cpu_set_t cpus;
   memset(&cpus, 0xff, sizeof(cpus));
   sched_setaffinity(0, sizeof(cpus), &cpus);
@@ -356,11 +368,13 @@ TEST_F(SystemLauncherTest, TakesBackWhatTheCallerChose) {
     EXPECT_THAT(text, HasSubstr("\nloginuid 4294967295\n"));
   }
   EXPECT_THAT(text, Not(HasSubstr("\nsession keyring keyring;" + std::to_string(kNobody))));
-  // The C library itself leaves the two signals ignored that it keeps for threads.
+  // In each process that `posix_spawn` starts, the C library leaves two signals ignored that it
+  // uses for threads.
   EXPECT_THAT(text, testing::ContainsRegex("\nSigIgn:\t0000000(00|18)0000000\n"));
 }
 
-// Otherwise the caller could lower the server's at the last moment.
+// If the launcher changed a priority that it shares with the caller, the caller could also lower
+// the priority of the updater just before it starts.
 TEST_F(SystemLauncherTest, ChangesNoPriorityThatTheCallerShares) {
   const Outcome outcome = Call("CallerAtTheSameDisk", {kLauncher}, kNobody);
   EXPECT_EQ(outcome.status, 0) << outcome.line;
@@ -374,7 +388,7 @@ TEST_F(SystemLauncherTest, RefusesWhatItCannotTakeBack) {
     GTEST_SKIP() << "root may not mount here, so no profile can be shown";
   constexpr struct {
     const char* own;
-    const char* first;  // Null if it is hidden.
+    const char* first;  // The profile of process 1. Null if it can't be read.
     int status;
   } kCases[] = {{"unconfined", "unconfined", 0},
                 {"/usr/bin/man (enforce)", "unconfined", EX_CONFIG},
@@ -410,7 +424,7 @@ TEST_F(SystemLauncherTest, ServesNobodyFromASandboxOfTheirOwn) {
     int status;
   } kCases[] = {
       {"CallerInSandbox", "0", "hidden", EX_CONFIG},
-      {"CallerInSandbox", "1234", "shown", EX_CONFIG},  // Another id of the same person's.
+      {"CallerInSandbox", "1234", "shown", EX_CONFIG},  // One person can have several user ids.
       {"CallerInSandbox", "itself", "shown", EX_CONFIG},
       {"CallerInContainer", "0", "shown", 0}};
   for (const auto& [caller, first_process, table, status] : kCases) {
@@ -469,26 +483,29 @@ TEST_F(SystemLauncherTest, TellsWhyTheUpdaterDoesNotStart) {
   EXPECT_EQ(outcome.line, "launcher: posix_spawn failed: No such file or directory\n");
 }
 
-// A server that the launcher itself started would be as confined as the caller.
+// If systemd doesn't start the updater, the launcher must not do so itself: the updater would be as
+// confined as the caller.
 TEST_F(SystemLauncherTest, TellsWhySystemdDoesNotStartTheUpdater) {
   if (prctl(PR_CAPBSET_READ, CAP_SYS_ADMIN) != 1) GTEST_SKIP() << "root may not mount here";
-  WriteFile(kRoot / "systemd", "");  // It seems to run.
+  WriteFile(kRoot / "systemd", "");  // This file makes the launcher believe that systemd runs.
   const Outcome outcome = Call("CallerWithEmptyRun", {kLauncher});
   EXPECT_EQ(outcome.status, EX_UNAVAILABLE);
   EXPECT_THAT(outcome.line, testing::MatchesRegex("launcher: [^\n]*systemd[^\n]*\n"));
 }
 
-// Hundreds at once would hold up whatever root asks of systemd.
+// If hundreds of launchers talked to systemd at the same time, systemd would keep root's own
+// requests waiting.
 TEST_F(SystemLauncherTest, UsersWaitForEachOtherBeforeTheyAskSystemd) {
   if (prctl(PR_CAPBSET_READ, CAP_SYS_ADMIN) != 1) GTEST_SKIP() << "root may not mount here";
   const fs::path systemd = kRoot / "systemd", log = kRoot / "log", gate = kRoot / "gate";
   fs::create_directory(kRoot / "run");
-  // Writes down which launcher has started it, and once more when it ends.
+  // Stands in for systemd-run. Writes the process id of its launcher to the log, waits until there
+  // is the file `gate`, and then writes an empty line.
   WriteFile(systemd, "#!/bin/sh\necho $PPID >>" + log.native() + "\nuntil [ -e " + gate.native() +
                          " ]; do [ -e $0 ] || exit; sleep 0.01; done\necho >>" + log.native());
   fs::permissions(systemd, fs::perms(0755));
   constexpr uid_t kUser = 8000;
-  constexpr uid_t kNeighbour = kUser + 8;  // Shares a lock with that user. So would root.
+  constexpr uid_t kNeighbour = kUser + 8;  // Shares the second lock with `kUser`.
   const auto arguments = [&](uid_t user) {
     return std::vector<std::string>{kLauncher, std::to_string(user), systemd};
   };
@@ -503,7 +520,8 @@ TEST_F(SystemLauncherTest, UsersWaitForEachOtherBeforeTheyAskSystemd) {
     next.emplace_back("CallerOfOtherSystemd", arguments(kUser));
     ASSERT_TRUE(WaitsForLock(next.back(), &waiting));
   }
-  // Otherwise they could leave processes of root's waiting outside of their own bounds.
+  // A user can kill a launcher that waits, but not the process of root's that it has forked. That
+  // process has to end by itself.
   next.back().Kill();
   EXPECT_TRUE(Eventually([&] { return !fs::exists(waiting); }));
   Child neighbour("CallerOfOtherSystemd", arguments(kNeighbour));
@@ -513,18 +531,19 @@ TEST_F(SystemLauncherTest, UsersWaitForEachOtherBeforeTheyAskSystemd) {
   Child other("CallerOfOtherSystemd", arguments(kNobody));
   ASSERT_TRUE(has_lines(3));
 
-  // Whoever can open the file can keep the locks.
+  // A process that can open this file could lock it forever.
   EXPECT_EQ(fs::status(kRoot / "run/tarvel/updater/launcher.lock").permissions(), fs::perms(0600));
 
-  // The locks last until systemd is done.
+  // The locks stay locked until systemd-run has ended, even if the launcher is killed before.
   first.Kill();
   WriteFile(gate, "");
   for (Child* const child : {&of_root, &other, &neighbour}) EXPECT_EQ(child->Wait(), 0);
   EXPECT_TRUE(has_lines(16));
-  // Another user doesn't wait for all of them. The last two lines are those of the last launcher.
+  // The last two lines come from the launcher that was the last to get the locks. That must be one
+  // of the first user's: another user doesn't wait for all of them.
   EXPECT_FALSE(ReadFile(log).ends_with("\n" + id_of_neighbour + "\n\n"));
 
-  // Whoever has waited looks again at what it starts.
+  // After the launcher has waited for the locks, it checks the owners and modes again.
   fs::remove(gate);
   Child third("CallerOfOtherSystemd", arguments(kUser));
   ASSERT_TRUE(has_lines(17));
@@ -544,7 +563,8 @@ TEST_F(SystemLauncherTest, DropsTheCallersGroups) {
   EXPECT_THAT(text, Not(testing::ContainsRegex("Groups:[\t0-9 ]*1234")));
 }
 
-// The C library would read this file when the dates of certificates are compared.
+// While the launcher compares the dates of certificates, the C library would read the file that the
+// variable TZ names.
 TEST_F(SystemLauncherTest, OpensNothingThatTheEnvironmentNames) {
   const fs::path bait = kRoot / "zone";
   WriteFile(bait, "");
@@ -599,7 +619,8 @@ TEST_F(LauncherInGroupTest, TheServerLeavesTheCallersGroup) {
   EXPECT_THAT(ReadAll(report.get()), Not(HasSubstr(group_.filename())));
 }
 
-// Or a user could freeze their group, and with it a lock that other users wait for.
+// Otherwise a user could freeze their control group while a process in it holds a lock that other
+// users wait for.
 TEST_F(LauncherInGroupTest, UsersWaitOutsideOfTheirGroup) {
   WriteFile(kRoot / "systemd", "");
   fs::create_directories(kRoot / "run/tarvel/updater");
@@ -615,7 +636,9 @@ TEST_F(LauncherInGroupTest, UsersWaitOutsideOfTheirGroup) {
   EXPECT_THAT(ReadFile(waiting / "cgroup"), Not(HasSubstr(group_.filename())));
 }
 
-// Or users could fill the machine with processes of root's that wait, whatever their own bounds.
+// Closing the caller's files can block forever. If that happened outside of the caller's control
+// group, users could fill the machine with waiting processes of root's, in spite of their own
+// limits.
 TEST_F(LauncherInGroupTest, WhateverWaitsForTheCallersFilesStaysInTheirGroup) {
   fs::create_directory(kRoot / "disk");
   const testing::SilentDisk disk(base::FilePath((kRoot / "disk").native()),
@@ -629,12 +652,13 @@ TEST_F(LauncherInGroupTest, WhateverWaitsForTheCallersFilesStaysInTheirGroup) {
   };
   EXPECT_TRUE(Eventually(is_closing));
   EXPECT_THAT(ReadFile(last / "cgroup"), HasSubstr(group_.filename()));
-  // Nor does it ever hear from the caller's terminal.
+  // The process leads a session of its own, so the caller's terminal can't stop it.
   const pid_t waiting = std::stoi(last.filename());
   EXPECT_EQ(getsid(waiting), waiting);
 }
 
-// Or anybody could make root read a whole bundle again and again, outside of all their own bounds.
+// Checking the signature takes time. If that happened outside of the caller's control group, users
+// could slow down the machine in spite of their own limits.
 TEST_F(SystemLauncherTest, ChecksTheUpdaterAtTheCallersExpense) {
   WriteFile(kExecutable, "changed");
   base::Pipe full;
@@ -643,7 +667,8 @@ TEST_F(SystemLauncherTest, ChecksTheUpdaterAtTheCallersExpense) {
   fcntl(full.write_end.get(), F_SETFL, 0);
   Child child("UnfriendlyCaller", {kLauncher},
               {.fds = {{full.write_end.get(), 2}}, .uid = kNobody});
-  // Until it can't get rid of what it found.
+  // The launcher prints its error message to a pipe that is full. So the launcher still runs when
+  // the test looks at its priority.
   const std::string calls = "/proc/" + std::to_string(child.pid()) + "/syscall";
   const std::string writes = std::to_string(SYS_write) + " 0x2 ";
   EXPECT_TRUE(Eventually([&] { return ReadFile(calls).starts_with(writes); }));
@@ -655,7 +680,7 @@ TEST_F(SystemLauncherTest, ChecksTheUpdaterAtTheCallersExpense) {
 TEST_F(SystemLauncherTest, RefusesAWayThatOthersCanChange) {
   const struct {
     int status;
-    // Around the path; what the line says.
+    // The texts before and after the path in the launcher's error message.
     std::string before;
     std::string after;
     std::function<void(const fs::path&)> spoil;
@@ -697,7 +722,9 @@ TEST_F(SystemLauncherTest, BelievesNoDiskThatAUserServes) {
   if (!served.is_mounted()) GTEST_SKIP() << "mounting is forbidden here";
   EXPECT_EQ(Call("Exec", {launcher}, kNobody).line,
             "launcher: " + disk.native() + " is a user's disk\n");
-  // One of root's looks the same, or lacks that option.
+  // A disk that a user's program serves is fine for root's launcher, which can't tell it from a
+  // disk that root's program serves. Without "nosuid" it can only be root's. In both cases the
+  // launcher fails later, at the mode of a file on the disk.
   EXPECT_THAT(Call("Exec", {launcher}).line, HasSubstr("loose permissions (0666) on "));
   ASSERT_EQ(mount("", disk.c_str(), "", MS_REMOUNT | MS_BIND, nullptr), 0);
   EXPECT_THAT(Call("Exec", {launcher}, kNobody).line, HasSubstr("loose permissions (0666) on "));
@@ -792,7 +819,8 @@ TEST_F(UserLauncherTest, TellsWhyThereIsNothingToStart) {
     EXPECT_EQ(outcome.status, status);
     EXPECT_EQ(outcome.line, line);
   }
-  // The home comes from the user database then, and has no updater either.
+  // Without HOME, the launcher takes the home directory from the user database. There is no updater
+  // there.
   EXPECT_EQ(Call("Exec", {"/usr/bin/env", "--unset=HOME", launcher_}, user_).line, kCases[3].line);
 }
 

@@ -1,5 +1,6 @@
-// Stands in for the updater: writes how it was started into the pipe "report" beside the "Library"
-// that it's installed in, one fact to a line.
+// Stands in for the updater in tests. Writes to the named pipe "report", which lies beside the
+// "Library" in which this program is installed, how it was started: one fact per line, such as
+// "nice 0".
 
 #include <fcntl.h>
 #include <sched.h>
@@ -15,7 +16,7 @@
 
 namespace {
 
-// The lines of a file in /proc/self that begin with one of `names`.
+// Prints the lines of the file /proc/self/`file` that begin with one of `names`.
 void PrintLines(FILE* out, const char* file, std::initializer_list<const char*> names) {
   std::ifstream lines(std::string("/proc/self/") + file);
   for (std::string line; std::getline(lines, line);)
