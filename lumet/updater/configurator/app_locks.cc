@@ -89,7 +89,8 @@ void AppLocks::ScheduleTry(base::TimeDelta pause) {
   next_try_.Start(FROM_HERE, pause, base::BindOnce(&AppLocks::TryAll, base::Unretained(this)));
 }
 
-// Runs the callbacks after the loop, since they may add new changes or destroy this object.
+// Runs the callbacks after the loop, since they may change `waiting_` (by calling `Take`) or
+// destroy this object.
 void AppLocks::TryAll() {
   std::vector<base::OnceClosure> answers;
   for (auto next = waiting_.begin(); next != waiting_.end();) {

@@ -21,17 +21,17 @@
 namespace updater {
 
 // Takes application locks (`AppLock`) for the installers of this background process. An installer
-// waits while another installer holds the lock: one of the update client, an offline installer, or
-// one that has been left running by a killed background process.
+// has to wait as long as another installer of the same application holds the lock. That can be an
+// installer of this process, or one that a killed background process has left running.
 //
 // An installer holds the lock until its result has been registered. So the next installer knows
 // which version is installed, and doesn't replace it by an older one.
 //
 // In two cases, an installer gets an error instead of the lock. The log says why:
 //
-// - It has waited for as long as `patience` allows. Then the error is `kInstallerTimedOut`.
-// - It was cancelled, a newer version has been installed meanwhile, or `StopWaiting` was called.
-//   Then the error is `ServiceError::kCancelled`.
+// - The installer has waited for longer than `patience`. Then the error is `kInstallerTimedOut`.
+// - The installer was cancelled, a newer version has been installed meanwhile, or `StopWaiting` was
+//   called. Then the error is `ServiceError::kCancelled`.
 //
 // Use this object on the sequence of the prefs. Add it as an observer to each update client that
 // installs applications.
@@ -58,8 +58,9 @@ class AppLocks final : public update_client::UpdateClient::Observer {
   void Take(Change change, Callback callback);
 
   // Returns the function with which an installer of the update client takes the lock. Call
-  // `ForEngine` when the installer is created, since it remembers the version that is registered at
-  // that time. The application is unlocked when the update client has registered the result.
+  // `ForEngine` before the update check. Otherwise the installer wouldn't notice that another
+  // installer has registered a newer version since that check. The application is unlocked when the
+  // update client has registered the result.
   Installer::TakeLockCallback ForEngine(const std::string& app_id, bool heeds_cancel);
 
   // Cancels the installers of this application that are waiting for the lock, if their
@@ -82,9 +83,9 @@ class AppLocks final : public update_client::UpdateClient::Observer {
   };
   struct InEngine {
     base::Version next;
-    // The lock, or the error, that the first installer of an update has got. An update can have
-    // several installers: it can consist of several packages, and if one package fails, the update
-    // client may try an alternative package. The later installers get the same lock or error.
+    // The result of the first installer's attempt to take the lock. One update can run several
+    // installers: it can consist of several packages, and if one package fails, the update client
+    // may try an alternative package. The later installers use this result, too.
     std::optional<LockOrError> lock;
   };
 

@@ -59,7 +59,8 @@ class Configurator final : public CommonConfigurator {
   std::map<std::string, std::string> RequestExtras() const override;
   std::string DownloadPreference() const override;
   std::optional<bool> IsManagedMachine() const override;
-  // The fetchers always use the proxy that the policies contained at the first call.
+  // The fetchers always use the proxy that the policies contained when `FetcherFactory` was first
+  // called.
   base::scoped_refptr<update_client::NetworkFetcherFactory> FetcherFactory() override;
   update_client::UpdateClientPersistedDataInterface* EnginePersistedData() const override;
 
@@ -81,8 +82,7 @@ class Configurator final : public CommonConfigurator {
   update_client::PublisherKeys PackagePublisherKeys() const override;
   base::TimeDelta UpdateDelay() const override { return base::TimeDelta(); }
 
-  // Returns a random time between zero and the `startup_delay` of the constants. Each call returns
-  // another time.
+  // Returns a new random time at each call, between zero and the `startup_delay` of the constants.
   base::TimeDelta StartupDelay() const override;
   base::TimeDelta NextCheckDelay() const override;
   prefs::PrefService* PrefStore() const override { return prefs_->GetPrefService(); }

@@ -11,9 +11,8 @@
 // Helper functions and constants that describe applications and events to the update client.
 namespace updater {
 
-// The type of update server that all components of the updater have. The update client never sends
-// pings to servers of this type: for these components, `UpdateClient::SendPing` sends nothing and
-// reports success.
+// The server type of every application that the updater passes to the update client. For
+// applications of this type, `UpdateClient::SendPing` sends nothing and reports success.
 inline constexpr auto kUpdaterServerType = update_client::UpdateServerType::kDefaultLegacy;
 
 // The event types and event results that `PingParams` can contain.
@@ -22,8 +21,8 @@ inline constexpr int32_t kEventUninstall = 4;
 inline constexpr int32_t kEventFailed = 0;
 inline constexpr int32_t kEventSucceeded = 1;
 
-// Returns a component with the settings that all components of the updater have in common. A ping
-// needs no further settings.
+// Returns the description of an application for the update client, with the settings that are the
+// same for all applications. `UpdateClient::SendPing` needs no other settings.
 inline update_client::ZnxComponent MakeBareComponent(const std::string& app_id,
                                                      const base::Version& version) {
   update_client::ZnxComponent component;

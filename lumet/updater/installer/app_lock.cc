@@ -32,9 +32,10 @@ base::ScopedFD OpenFolder(UpdaterScope scope) {
       open(folder->value().c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
 }
 
-// Returns the name of the application's first lock file. The name is a hash, because an
-// application's ID can contain characters that a file name can't. IDs that differ only in upper and
-// lower case get the same name.
+// Returns the name of the application's first lock file. `AppLock::TryLock` appends `kForScripts`
+// for the name of the second one. The name is a hash, because an application's ID can contain
+// characters that a file name can't. IDs that differ only in upper and lower case get the same
+// name.
 std::string NameFor(std::string_view app_id) {
   return base::HexEncodeLower(crypto::Sha256Hash(base::AsByteSpan(base::ToLowerASCII(app_id))));
 }

@@ -47,8 +47,9 @@ class AppLock {
 
   ~AppLock();
 
-  // The number that `descriptor` has in the installer's scripts. Scripts don't redirect it by
-  // accident, since portable shell scripts can only use descriptors from 0 to 9.
+  // The installer's scripts inherit `descriptor()` under this number. It is greater than 9, so that
+  // shell scripts don't redirect the descriptor by accident: portable scripts only use the numbers
+  // 0 to 9.
   static constexpr int kDescriptorInScripts = 63;
 
   // The descriptor that the installer's scripts inherit, or -1 if the lock files couldn't be

@@ -41,8 +41,8 @@ bool IsRealDirectory(const FilePath& path) {
   return base::DirectoryExists(path) && !base::IsLink(path);
 }
 
-// Also returns true for a broken symbolic link: if a script is one, the installation has to fail
-// rather than skip the script.
+// Also returns true for a broken symbolic link. If a script is such a link, the installation should
+// try to run it and fail, rather than skip the script.
 bool IsPresent(const FilePath& path) { return base::PathExists(path) || base::IsLink(path); }
 
 bool IsScript(const FilePath& path) {
@@ -67,8 +67,9 @@ std::vector<FilePath> FindSteps(const FilePath& source) {
     std::vector<FilePath> bundles;
     base::FileEnumerator(source, /*recursive=*/false, base::FileEnumerator::NAMES_ONLY, "*.app")
         .ForEach([&](const FilePath& path) { bundles.push_back(path); });
-    // There must be exactly one real bundle. If there are only links or files with such names, the
-    // installation has to fail too, rather than succeed without installing a bundle.
+    // There must be exactly one directory whose name ends with ".app". If there are only links or
+    // files with such names, the installation has to fail too, rather than succeed without
+    // installing a bundle.
     if (!bundles.empty() && std::ranges::count_if(bundles, IsRealDirectory) != 1) return {};
     std::ranges::copy_if(bundles, std::back_inserter(steps), IsRealDirectory);
   }
@@ -90,8 +91,8 @@ int32_t PutBundleInPlace(const FilePath& bundle, const FilePath& destination, bo
   return update_client::IsLackOfRoom(copy.failure()) ? kNoRoomForBundle : kBundleNotPutInPlace;
 }
 
-// Flushes the file system of `place`, the existence-checker path, where the scripts have presumably
-// installed the application. Flushes all file systems if `place` can't be opened.
+// Flushes the file system that contains `place`, or all file systems if `place` can't be opened.
+// `place` is the path at which the installed application should now exist.
 std::optional<bool> FlushFileSystemOf(const FilePath& place) {
   const std::optional<TreeEntry> entry = WalkTo(place, LastLink::kFollow);
   const bool is_file = entry && (S_ISREG(entry->mode) || S_ISDIR(entry->mode));

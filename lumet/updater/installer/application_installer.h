@@ -25,6 +25,7 @@ struct AppInstallInfo {
   std::string lang;
   std::string brand;
   base::Version version;  // The installed version. Invalid for a first installation.
+  // The application's folder, or another path that exists only while the application is installed.
   base::FilePath existence_checker_path;
   // May be null only if no other process can install this application at the same time.
   std::shared_ptr<const AppLock> lock = nullptr;
@@ -53,11 +54,11 @@ InstallerRunResult MakeInstallFailure(int32_t extra_code);
 // Installs an application, and blocks until that is done. `installer` must come from a trusted
 // source. It is the path of one of these:
 //
-// - a bundle (*.app), which replaces the bundle at the application's existence-checker path (see
+// - a bundle (*.app), which replaces the bundle at `app.existence_checker_path` (see
 //   `StagedBundle`)
 // - a disk image (*.dmg), from whose volume the application is installed
 // - a directory from which the application is installed
-// - one of the scripts below, which means the directory that contains the script
+// - one of the scripts below. Then the application is installed from the script's directory.
 //
 // From a volume or directory, this function runs those of the following scripts that exist, in this
 // order:
@@ -65,8 +66,8 @@ InstallerRunResult MakeInstallFailure(int32_t extra_code);
 //   .preinstall .vordell_preinstall  .install .vordell_install  .postinstall .vordell_postinstall
 //
 // If there is neither an ".install" nor a ".vordell_install", but a bundle (*.app) in the
-// directory, that bundle is put in place between the other scripts. It must be the only one, and a
-// real directory rather than a symbolic link.
+// directory, that bundle is put in place between the preinstall and the postinstall scripts. The
+// directory must contain only one bundle, and the bundle must not be a symbolic link.
 //
 // The installation fails as soon as one step fails, and also if there is nothing to do. After each
 // step, `progress` gets the percentage of the steps that are done.

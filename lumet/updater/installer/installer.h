@@ -18,9 +18,9 @@ class Installer : public update_client::Installer {
   // May block.
   using ConsentCallback = base::RepeatingCallback<bool()>;
 
-  // Takes the application lock, and runs the callback with a copy of the `AppInstallInfo` that
-  // contains the lock. If another version of the application has been registered meanwhile, the
-  // copy contains that version. If the lock can't be taken, the callback gets an error.
+  // Takes the application lock, and then runs the callback with a copy of the `AppInstallInfo`
+  // whose `lock` is set. If another version of the application has been registered meanwhile,
+  // `version` is updated in the copy. If the lock can't be taken, the callback gets an error.
   //
   // This function and its callback run on the thread pool. The callback may run much later.
   using AppOrError = base::Expected<AppInstallInfo, update_client::CategorizedError>;
@@ -32,10 +32,9 @@ class Installer : public update_client::Installer {
   Installer(AppInstallInfo app, std::string client_install_data, ConsentCallback has_consent,
             TakeLockCallback take_lock);
 
-  // Takes the application lock, and then calls `progress` with 0. Then installs the application
-  // with `RunApplicationInstaller`. Its `installer` is the file in `unpack_directory` that the
-  // update server has named in `params->run`, or `unpack_directory` itself if `params->run` is
-  // empty.
+  // Takes the application lock, and then calls `progress` with 0. Then calls
+  // `RunApplicationInstaller` with the file in `unpack_directory` that the update server has named
+  // in `params->run`, or with `unpack_directory` itself if `params->run` is empty.
   void Install(const base::FilePath& unpack_directory, const std::string& public_key,
                std::optional<update_client::InstallParams> params, ProgressCallback progress,
                Callback done) override;

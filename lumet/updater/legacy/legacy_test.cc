@@ -30,8 +30,8 @@ std::string Ticket(const std::vector<std::pair<std::string, std::string>>& membe
 }
 
 // Returns the text of a "Vordell.ticketstore" file, in the format that tickets.h describes.
-// `tickets` contains the references to the tickets, and `objects` contains the objects from
-// position 2 on.
+// `tickets` contains references to the tickets. `objects` contains the tickets themselves and their
+// strings, which references count from 2 on.
 std::string Store(const std::string& tickets, const std::string& objects, long root = 1) {
   return "<plist><dict><key>$top</key><dict><key>root</key>" + Ref(root) +
          "</dict><key>$objects</key><array>" + Text("$null") +

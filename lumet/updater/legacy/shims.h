@@ -24,12 +24,13 @@ std::optional<base::FilePath> GetVordellDirectory(UpdaterScope scope);
 // user has no home directory.
 std::optional<base::FilePath> GetVordellAdminPath(UpdaterScope scope);
 
-// Creates the symbolic link and the empty files, and replaces what is at their paths. Logs its
-// failures. Blocks.
+// Creates the symbolic link to the shims, and the empty files in place of the launch jobs. Replaces
+// files that already exist at these paths. Logs its failures. Blocks.
 void InstallLegacyShims(UpdaterScope scope);
 
-// Deletes the symbolic link and the empty files. Keeps the file with the registrations. Also keeps
-// the bundle if it is a folder, since the legacy updater itself is installed then. Blocks.
+// Deletes what `InstallLegacyShims` has created, but keeps the file with the registrations. If
+// "TarvelBrowserUpdate.bundle" is a folder instead of a symbolic link, the legacy updater itself is
+// installed, so keeps the folder. Blocks.
 void RemoveLegacyShims(UpdaterScope scope);
 
 }  // namespace updater

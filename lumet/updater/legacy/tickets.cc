@@ -29,7 +29,8 @@ class Archive {
  public:
   explicit Archive(const base::Value::List& objects) : objects_(objects) {}
 
-  // Returns the position that `reference` contains, or std::nullopt if it isn't a reference.
+  // Returns the position in `objects_` that `reference` contains. Returns std::nullopt if
+  // `reference` isn't a reference.
   static std::optional<int> PositionOf(const base::Value* reference) {
     const Dict* const fields = reference ? reference->GetIfDict() : nullptr;
     return fields ? fields->FindInt("CF$UID") : std::nullopt;

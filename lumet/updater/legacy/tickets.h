@@ -30,11 +30,12 @@ namespace updater {
 // `kNullVersion`, since an application without a version wouldn't count as registered.
 std::optional<std::vector<RegistrationRequest>> ParseTicketStore(std::string_view store);
 
-// Calls `register_app` for each ticket of the scope before it returns. Blocks.
+// Calls `register_app` for each application that the scope's legacy updater has registered, before
+// it returns. Blocks.
 //
-// Returns false if the file with the tickets exists, but can't be opened now. The caller should
-// then try again later. If the file is damaged, or if a user other than root may have written it in
-// the System scope, logs that and returns true: further attempts would fail as well.
+// Returns false if the file with the registrations exists, but can't be opened now. The caller
+// should then try again later. If the file is damaged, or if a user other than root may have
+// written it in the System scope, logs that and returns true: further attempts would fail as well.
 bool MigrateLegacyUpdaters(UpdaterScope scope,
                            base::RepeatingCallback<void(const RegistrationRequest&)> register_app);
 

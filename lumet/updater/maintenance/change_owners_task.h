@@ -8,9 +8,10 @@
 
 namespace updater {
 
-// Makes root the owner of the System scope's applications. This tells the updaters of individual
-// users that the machine's updater updates these applications. Only the directory at the
-// existence-checker path gets a new owner. Its group and its contents don't change.
+// Makes root the owner of the folders of all applications in the System scope. This tells the
+// updaters of individual users that the machine's updater updates these applications. Only the
+// folder at the application's `existence_checker_path` gets a new owner. Its group and its contents
+// don't change.
 //
 // Programs of root trust files and directories that belong to root, wherever they are. So a
 // directory keeps its owner if another user could move it afterwards, for example to "/tmp". Links

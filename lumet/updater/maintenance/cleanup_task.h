@@ -8,8 +8,8 @@ namespace updater {
 
 // Deletes what isn't needed any more:
 //
-// - Versions of the updater that are far behind the running one: if its version is 15.x, all up to
-//   7.0.0.0. Also older versions that can't be started any more, since these can't uninstall
+// - Very old versions of the updater. For example, version 15.x deletes all versions up to 7.0.0.0.
+// - Other old versions of the updater if they can't be started any more, and so can't uninstall
 //   themselves.
 // - Temporary files and folders that are more than a day old.
 // - Cached packages of applications that aren't registered.

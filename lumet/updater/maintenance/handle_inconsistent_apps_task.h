@@ -8,7 +8,7 @@
 namespace updater {
 
 // Reads the registrations of the legacy updater ("tickets"), and calls `register_app` for each of
-// them before it returns. Returns whether they could be read.
+// them before it returns. Returns false if the registrations couldn't be read.
 using LegacyMigration = base::RepeatingCallback<bool(
     UpdaterScope scope, base::RepeatingCallback<void(const RegistrationRequest&)> register_app)>;
 
@@ -17,9 +17,9 @@ using LegacyMigration = base::RepeatingCallback<bool(
 // - Registers applications that only the legacy updater knows. Skips invalid IDs, and applications
 //   that `RemoveUninstalledAppsTask` would remove again.
 // - If an application's version file names another version than the one that is registered, a user
-//   has installed that version without the updater. Then registers that version, and calls
-//   `UpdateClient::SendPing`. This sends nothing, because the application's server type is
-//   `kUpdaterServerType`.
+//   has installed that version without the updater. Then registers that version, and reports it
+//   with `UpdateClient::SendPing`. At present, `SendPing` sends nothing for the updater's
+//   applications, see `kUpdaterServerType`.
 //
 // Runs `done` on the calling sequence when everything is complete, but never before this function
 // has returned.

@@ -486,8 +486,8 @@ TEST_F(MaintenanceTest, DeletesOnlyTemporaryFilesThatAreOld) {
   const FilePath kStems[] = {InstallPath(file), InstallPath(GetUpdaterVersion()).Append(file),
                              temp.Append(file),
                              temp.Append(base::FormatTemporaryFileName("scoped_dir.", false))};
-  // Real temporary files have names that end in six random characters. "longer.old" has more than
-  // six, so the updater must keep these files.
+  // The names of real temporary files end in exactly six random characters. "longer.old" has more
+  // than six, so a file with this ending isn't a temporary file and must stay.
   constexpr std::pair<const char*, bool> kEnds[] = {
       {"ab.old", false}, {"ab.new", true}, {"longer.old", true}};
   for (const FilePath& stem : kStems)

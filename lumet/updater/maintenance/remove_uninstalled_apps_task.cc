@@ -34,8 +34,9 @@ std::vector<UninstallCandidate> KeepUninstalled(UpdaterScope scope,
                                                 std::vector<UninstallCandidate> apps) {
   for (UninstallCandidate& app : apps) {
     const base::FilePath& path = app.existence_checker_path;
-    // If the repair takes too long, it may still restore the application later. So the application
-    // stays registered.
+    // `FinishInterruptedReplacement` restores an application's bundle if a killed process had just
+    // moved it away. If that takes too long, the bundle may still be restored later. So the
+    // application stays registered.
     if (path.empty() || (!RunWithTimeout(path, kRepairTimeout, &FinishInterruptedReplacement) &&
                          errno == ETIMEDOUT))
       continue;

@@ -11,11 +11,10 @@
 
 namespace updater {
 
-// Returns the reason why the scope's updater should remove the registration of an application with
-// this existence-checker path. Either the application no longer exists, or a user's updater finds
-// out that root owns the application, which means that the machine's updater updates it. Returns
-// std::nullopt if there is no reason, if the path is empty, or if it can't be checked at the
-// moment. Blocks.
+// Returns the reason why the scope's updater should remove the registration of the application at
+// this path. Either the application no longer exists, or a user's updater finds out that root owns
+// the application, which means that the machine's updater updates it. Returns std::nullopt if there
+// is no reason, if the path is empty, or if the path can't be checked at the moment. Blocks.
 std::optional<UninstallReason> GetUninstallPingReason(UpdaterScope scope,
                                                       const base::FilePath& existence_checker_path);
 
@@ -30,9 +29,9 @@ using IsAppBusy = base::RepeatingCallback<bool(const std::string& app_id)>;
 // created the application yet, or may have moved it away for a moment. Removes nothing while the
 // machine is shutting down.
 //
-// Writes each removal to the history. Also calls `UpdateClient::SendPing`, unless a user still has
-// to accept a license agreement. This sends nothing, because the application's server type is
-// `kUpdaterServerType`.
+// Writes each removal to the history. Also reports it with `UpdateClient::SendPing`, unless a user
+// still has to accept a license agreement. At present, `SendPing` sends nothing for the updater's
+// applications, see `kUpdaterServerType`.
 //
 // Runs `done` on the calling sequence when everything is complete, but never before this function
 // has returned.

@@ -102,8 +102,8 @@ void HttpFetcher::TryNextTransport() {
                                    .max_body_size = max_size_,
                                    .settings = config_.settings};
   if (file_.IsValid()) {
-    // Each transport finds the file empty: a transport writes nothing to it before the response has
-    // started, and once a response has started, no other transport is tried.
+    // The file is still empty when a second transport is tried. A transport writes to the file only
+    // after the response has started, and then no other transport is tried.
     request.destination.reset(fcntl(file_.GetPlatformFile(), F_DUPFD_CLOEXEC, 0));
     if (!request.destination.is_valid()) return FailSoon(platform::kHttpErrorCannotWrite);
   }

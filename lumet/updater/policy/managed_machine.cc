@@ -66,7 +66,8 @@ std::string ReadDeviceToken() {
   return std::string(base::TrimWhitespaceASCII(ReadWhole(std::move(file), path).value_or("")));
 }
 
-// The following functions convert the cloud's messages to the layout of the other sources.
+// The following functions convert the policies from the cloud, which are protocol buffers, to
+// dictionaries with the same keys as in the managed preferences.
 
 // Returns an int or, for larger numbers, a double. The parser of property lists does the same.
 Value Number(int64_t number) {

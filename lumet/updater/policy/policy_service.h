@@ -68,8 +68,8 @@ class PolicyService : public base::RefCountedThreadSafe<PolicyService> {
   // Returns the policies about the proxy, which are all taken from the same source.
   std::optional<ProxyConfiguration> GetProxyConfiguration() const;
 
-  // These two functions return a value such as `kPolicyDisabled`. For the qualification
-  // application, they always return std::nullopt, so that no policy restricts it.
+  // These two functions return a value such as `kPolicyDisabled`. They always return std::nullopt
+  // for `kQualificationAppId`, an application that exists only for the updater's self-test.
   std::optional<int> GetAppInstallPolicy(std::string_view app_id) const;
   std::optional<int> GetAppUpdatePolicy(std::string_view app_id) const;
   std::optional<std::string> TargetChannelPolicy(std::string_view app_id) const;

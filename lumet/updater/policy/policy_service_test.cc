@@ -340,8 +340,8 @@ TEST_F(ManagedMachineTest, TheCloudSaysWhatAPropertyListDoes) {
   EXPECT_EQ(*base::WriteJson(policies->GetPolicyDictionary()), expected);
   EXPECT_EQ(policies->TargetChannelPolicy("{other-name}"), "c");
   EXPECT_THAT(*policies->ForceInstallAppsPolicy(), ElementsAre("app"));
-  // If another source uses the application's second ID, the application must still be listed only
-  // once.
+  // The cloud's settings name the application by two IDs, "app" and "{other-name}". If another
+  // source uses the second ID, the application must still be listed only once.
   const auto by_both_ids = Load(R"({"application_settings": {"{other-name}": {}}})");
   EXPECT_THAT(*by_both_ids->ForceInstallAppsPolicy(), ElementsAre("app"));
   EXPECT_EQ(*base::WriteJson(by_both_ids->GetPolicyDictionary()), expected);

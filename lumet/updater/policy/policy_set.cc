@@ -48,9 +48,9 @@ std::optional<PolicySet::Policy> PolicySet::Find(policy::MachineRule rule) const
 std::optional<PolicySet::Policy> PolicySet::FindForApp(std::string_view app_id,
                                                        policy::ApplicationRule rule) const {
   const std::string id = base::ToLowerASCII(app_id);
-  // The install and update policies don't apply to the qualification application. Otherwise a
-  // policy that forbids all updates would keep new versions of the updater from qualifying, even if
-  // another policy allows updates of the updater itself.
+  // The install and update policies don't apply to the qualification application, which a new
+  // version of the updater updates as a self-test. Otherwise this test would fail if a policy
+  // forbids all updates, even if another policy allows updates of the updater itself.
   if (rule->default_key && id == kQualificationAppId) return std::nullopt;
   for (const PolicySource& source : sources_) {
     if (const auto entry = source.applications.find(id); entry != source.applications.end()) {

@@ -39,7 +39,7 @@ class PolicySet {
   // lower case.
   std::set<std::string> AppIds() const;
 
-  // See `PolicyService::GetPolicyDictionary`.
+  // Returns the dictionary that `PolicyService::GetPolicyDictionary` describes.
   base::Value::Dict Describe() const;
 
  private:

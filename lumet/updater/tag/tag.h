@@ -18,7 +18,8 @@
 // - Values are percent-encoded and must not be empty. Only the value of "installerdata" may contain
 //   control characters, which must be encoded.
 // - "appguid" gives the ID of an application. The pairs that follow describe this application, up
-//   to the next "appguid". The same ID may occur again later.
+//   to the next "appguid". If an ID occurs again later, the pairs after it describe the same
+//   application.
 // - If a name is repeated, the last value is used.
 //
 // A tag can contain secrets, so the tag's text and its install data are never logged. The event

@@ -12,11 +12,11 @@ base::CommandLine WithoutSecrets(const base::CommandLine& command_line) {
   for (std::string& word : words) {
     const size_t separator = word.find('=');
     if (separator == std::string::npos) continue;
-    // This hides a tag even if a user has mistyped the switch, since the log shows wrong switches,
-    // too:
+    // The tag must also be hidden if a user has mistyped the switch "--install=TAG", because wrong
+    // command lines are logged, too:
     //
-    //   --Install=TAG    isn't the switch "--install", since names of switches are case-sensitive
-    //   --install TAG    has a space instead of "=", so the tag is a separate word
+    //   --Install=TAG    The name of the switch is in the wrong case.
+    //   --install TAG    There is a space instead of "=", so the tag is a separate word.
     const std::string name = base::ToLowerASCII(word.substr(0, separator));
     if (!name.starts_with('-') || name.ends_with("-install") || name.ends_with("-handoff"))
       word.replace(separator + 1, std::string::npos, "(hidden)");
