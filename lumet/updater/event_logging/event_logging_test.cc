@@ -17,7 +17,8 @@ namespace wire = enterprise_companion::telemetry_logger::proto;
 using testing::HttpAnswer;
 using Names = std::vector<std::string>;
 
-// With this minimum, a logger only has a cooldown if the server asks for one.
+// A value for `minimum_cooldown`. With this value, the logger can upload again immediately, unless
+// the server asks for a cooldown.
 constexpr base::TimeDelta kNoCooldown = base::Seconds(-1);
 
 std::string AskToWait(base::TimeDelta time) {

@@ -28,7 +28,7 @@ class LogUploader {
 
   LogUploader(GURL endpoint, base::scoped_refptr<PersistedData> persisted_data,
               FetcherMaker make_fetcher);
-  // If an upload is running, its `reply` runs without a status and a body.
+  // If an upload is running, its `reply` gets std::nullopt for both the status and the body.
   ~LogUploader();
 
   // Posts `body` together with the stored cookie, and stores the cookie that the server sets. Must

@@ -78,9 +78,9 @@ void TelemetryLogger::Transmit(base::OnceClosure done) {
   const base::Time now = base::Time::Now();
   events_in_transit_ = events_.size();
   VLOG(2) << "Transmitting " << events_in_transit_ << " events at " << now;
-  // Use a weak pointer. When the last reference is released, this object is destroyed in a later
-  // task on this sequence. Until then, the timer can still call this function, and a new reference
-  // wouldn't keep the object alive.
+  // Binds a weak pointer, because a reference might come too late. When the last reference is
+  // released, this object is destroyed in a later task on this sequence, even if there is a new
+  // reference by then. In the meantime, `cooldown_timer_` can still call this function.
   delegate_->DoPostRequest(BuildRequest(now),
                            base::BindOnce(&TelemetryLogger::OnResponseReceived,
                                           weak_factory_.GetWeakPtr(), std::move(done)));

@@ -41,7 +41,7 @@ class TelemetryLogger : public base::RefCountedDeleteOnSequence<TelemetryLogger>
    public:
     virtual ~Delegate() = default;
 
-    // Stores the time when the cooldown ends, for the logger of the next process.
+    // Stores the time when the cooldown ends. The next process passes this time to `Create`.
     virtual void StoreNextAllowedAttemptTime(base::Time time, base::OnceClosure done) = 0;
     virtual void DoPostRequest(std::string body, LogUploadCallback reply) = 0;
     virtual int32_t LogSourceId() const = 0;

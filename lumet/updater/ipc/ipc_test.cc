@@ -1,6 +1,7 @@
 // Tests proxies and stubs together in one process. A process can't connect to its own ports. So a
 // child process (`Relay`) owns the port that the proxies call, and forwards all messages to the
-// stubs. The port of the stubs has the name that belongs to the other scope.
+// stubs. Since the relay already uses the port's real name, the stubs use the name that belongs to
+// the other scope.
 
 #include <gmock/gmock.h>
 

@@ -10,8 +10,9 @@
 namespace updater {
 namespace {
 
-// Refuses a client: because of the empty value, the server doesn't even begin to set up a
-// connection. This process exits soon, and might otherwise exit in the middle of the setup.
+// Called when a client connects. Returns an empty value, which makes the server refuse the client
+// before it sets up a connection. Since this process exits soon, it might otherwise exit in the
+// middle of the setup.
 std::any Refuse(const base::RepeatingClosure& on_refused, const ferry::PeerConnectionInfo&) {
   base::SequencedTaskRunner::GetCurrentDefault()->PostTask(FROM_HERE, on_refused);
   return {};

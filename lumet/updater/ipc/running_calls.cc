@@ -93,8 +93,8 @@ void RunningCalls::GoOn() {
 }
 
 void RunningCalls::FinishRetirement() {
-  // This function doesn't have to check `calls_left_to_start_`. As long as there are calls left to
-  // start, another call is running, and this function waits for its end.
+  // There is no need to check `calls_left_to_start_`. As long as it isn't 0, some call is still
+  // unfinished, so `on_retired_` doesn't run yet.
   const bool must_finish_untrusted_call =
       running_untrusted_call_ &&
       (retirement_ == Retirement::kAfterWaitingCalls || !running_untrusted_call_->is_droppable_);

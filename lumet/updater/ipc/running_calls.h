@@ -21,8 +21,8 @@ enum class CallKind {
   kOperation,  // Everything else. Can take hours.
 };
 
-// A background process may have to exit so that another one can take its place. These are the calls
-// of untrusted peers that it finishes before that.
+// When a background process has to exit so that another one can take its place, it first finishes
+// some calls of untrusted peers. This type chooses which calls.
 enum class Retirement {
   kSoon,               // Only the running call, if it must not be interrupted.
   kAfterWaitingCalls,  // All calls that have already arrived.

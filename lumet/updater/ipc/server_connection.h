@@ -45,9 +45,10 @@ class ServerConnection : public base::RefCountedThreadSafe<ServerConnection<Inte
    private:
     friend class ServerConnection;
 
-    // Sends the call. May pass callbacks to `remote` that refer to this object without owning it:
-    // the connection drops these callbacks before it destroys this object. But a call that uses
-    // `Leave` here must not do that, since the connection doesn't own it any more.
+    // Sends the call over `remote`. The callback for the reply may refer to this object without
+    // owning it, because the connection drops the callback before it destroys this object. If
+    // `Send` calls `Leave`, the connection no longer owns this object, so such a callback isn't
+    // allowed.
     virtual void Send(ferry::Remote<Interface>& remote) = 0;
     // Called when the last attempt has failed. Reports the failure to the caller.
     virtual void GiveUp() = 0;

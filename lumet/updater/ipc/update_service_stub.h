@@ -40,16 +40,16 @@ class UpdateServiceStub {
                     base::ScopedMachReceiveRight port = base::ScopedMachReceiveRight());
   ~UpdateServiceStub();
 
-  // Prepares this process to exit, so that another one can take its place. Untrusted peers can't
-  // delay that by calling again and again. `done` runs when these calls have finished, and must
-  // delete the stub:
+  // Prepares this process to exit, so that another one can take its place. Waits until these calls
+  // have finished:
   //
   // - all calls of root and of this process's own user
   // - with `kAfterWaitingCalls`, all calls that arrived before this function was called
   // - with `kSoon`, an untrusted user's call that is running an installer or the periodic tasks
   //
-  // The clients of all other calls lose their connection. Their proxies then call the next
-  // background process.
+  // Then runs `done`, which must delete the stub. The clients of all other calls lose their
+  // connection. Their proxies then call the next background process. So untrusted peers can't
+  // prevent the exit by calling again and again.
   void Retire(Retirement how, base::OnceClosure done);
 
  private:

@@ -17,9 +17,9 @@ using LegacyMigration = base::RepeatingCallback<bool(
 // - Registers applications that only the legacy updater knows. Skips invalid IDs, and applications
 //   that `RemoveUninstalledAppsTask` would remove again.
 // - If an application's version file names another version than the one that is registered, a user
-//   has installed that version without the updater. Then registers that version, and reports it
-//   with `UpdateClient::SendPing`. At present, `SendPing` sends nothing for the updater's
-//   applications, see `kUpdaterServerType`.
+//   has installed that version without the updater. Then registers that version, and calls
+//   `UpdateClient::SendPing`. But `SendPing` sends nothing for these applications, see
+//   `kUpdaterServerType`.
 //
 // Runs `done` on the calling sequence when everything is complete, but never before this function
 // has returned.
