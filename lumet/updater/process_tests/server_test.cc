@@ -361,7 +361,7 @@ TEST_P(ServerTest, CallerWhoKeepsItAliveDoesNotFillTheDisk) {
 }
 
 TEST_P(ServerTest, MakesRoomWithoutAnOrdinaryUsersDownload) {
-  if (!IsSystem()) GTEST_SKIP() << "Nobody else reaches a user's server";
+  if (!IsSystem()) GTEST_SKIP() << "Other users can only call the System scope's updater";
   InstallWithNotes();
   const ScratchMachine::Running client = StartHeldUpdate(kNobody);
   const ScratchMachine::Running uninstall = StartHeldUninstall(machine->Current(), {"--uninstall"});
@@ -462,7 +462,7 @@ TEST_P(ServerTest, WaitsForTheInstallerOfAKilledOneButHoldsNobodyUp) {
 }
 
 TEST_P(ServerTest, OrdinaryUserCanHaveUpdatedButInstallsNothing) {
-  if (!IsSystem()) GTEST_SKIP() << "Nobody else reaches a user's server";
+  if (!IsSystem()) GTEST_SKIP() << "Other users can only call the System scope's updater";
   InstallWithNotes();
   machine->PublishApp("notes", "2.0");
   machine->PublishApp("paint", "1.0");
