@@ -87,8 +87,8 @@ TEST_F(ClientTest, StopCancelsWhatRunsAndStartsNothingThatWaits) {
   News();
 
   // `Stop` completes the ping with an error before the ping's task has run. The task then completes
-  // the ping again, since nothing has to be sent to a server of this type. The ping's callback must
-  // run only once.
+  // the ping a second time, since it has nothing to send for applications of the type
+  // `kDefaultLegacy`. The ping's callback must run only once.
   records_[kMail].server_type = UpdateServerType::kDefaultLegacy;
   client_->SendPing(records_[kMail], {}, Done("ping"));
   client_->Stop();

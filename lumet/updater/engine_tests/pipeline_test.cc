@@ -1,4 +1,5 @@
-// Tests what the update client does with the pipelines in a server's response.
+// Tests how the update client runs pipelines. A pipeline is a list of steps in the update server's
+// response, such as "download a patch, apply it, install the result".
 
 #include <errno.h>
 

@@ -252,8 +252,8 @@ TEST_F(UpdateTest, InstallsWithoutKeepingThePackage) {
   EXPECT_EQ(installer_->TakeCalls().size(), 2u);
 }
 
-// An application has no installer if it can't be reached at the moment. Its users must find out
-// nevertheless that there is an update.
+// The updater passes no installer for an application that it can't reach at the moment, for example
+// because its disk isn't mounted. The user must find out nevertheless that there is an update.
 TEST_F(UpdateTest, AnOfferFailsWhereThereIsNoInstaller) {
   records_[kNotes].installer = nullptr;
   server_.Publish(kNotes, {});

@@ -10,13 +10,13 @@
 
 namespace updater {
 
-// What the update client is asked to do. A `kForcedInstall` is demanded by a policy, a `kInstall`
-// by a caller.
+// What the update client is asked to do. A caller has requested a `kInstall`, and a policy demands
+// a `kForcedInstall`.
 //
-// The policies for updates apply to checks and updates, but not to installations. Checks and
-// updates skip applications that aren't registered when the check or update starts. For example, a
-// cancelled installation removes its new registration. An update that was waiting at that time must
-// not install the application after all.
+// `kCheck` and `kUpdate` follow the policies for updates, and skip applications that aren't
+// registered when the work starts. For example, an installation may be cancelled, which removes its
+// registration, while an update of the same application is waiting. Then this update must not
+// install the application after all.
 enum class EngineCall { kCheck, kUpdate, kInstall, kForcedInstall };
 
 // The options of a call. If the call is about several applications, they all have the same options.

@@ -208,7 +208,8 @@ TEST_F(PeriodicTasksTest, SeeToItThatAMachineThatIsToEnrolHasTheCompanion) {
   EXPECT_FALSE(data().GetHadApps());
   EXPECT_EQ(installs_by_next_server(), 2u);
 
-  // First the enterprise companion is deleted, and then its registration.
+  // The next background process installs the enterprise companion again if its program or its
+  // registration is missing.
   ASSERT_TRUE(base::DeletePathRecursively(folder));
   EXPECT_EQ(installs_by_next_server(), 3u);
   data().RemoveApp(kCompanionAppId);

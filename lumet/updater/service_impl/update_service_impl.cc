@@ -56,7 +56,8 @@ class UpdateServiceImpl final : public UpdateService {
     base::OnceClosure check = base::BindOnce(&UpdateService::CheckForUpdate, active_, app_id,
                                              priority, policy_same_version_update, language,
                                              std::move(state_update), std::move(callback));
-    // `active_` refuses an invalid ID. Don't fetch policies before that.
+    // `active_` refuses invalid IDs itself. Calls it immediately, since policies shouldn't be
+    // fetched for an invalid ID.
     if (!IsValidAppId(app_id)) return std::move(check).Run();
     active_->FetchPolicies(PolicyFetchReason::kUserRequest,
                            base::BindOnce(&OnPoliciesFetched, std::move(check)));
@@ -106,8 +107,8 @@ class UpdateServiceImpl final : public UpdateService {
 
  private:
   bool Admits(const char* operation) const {
-    // The constructor of `PersistedData` writes the stored data to the event history. So the
-    // history shows the data with which each call has started.
+    // Creates a new `PersistedData` for each call, because the constructor writes the stored data
+    // to the event history. So the history shows the data with which each call has started.
     const auto persisted_data =
         base::MakeRefCounted<PersistedData>(config_->scope(), config_->PrefStore(), nullptr);
     if (!persisted_data->GetEulaRequired()) return true;

@@ -81,7 +81,7 @@ UpdateServiceImplImpl::~UpdateServiceImplImpl() {
   config_->PrefStore()->SchedulePendingLossyWrites();
 }
 
-// Policies.
+// The following functions fetch the policies, and install applications that policies demand.
 
 void UpdateServiceImplImpl::FetchPolicies(PolicyFetchReason reason,
                                           base::OnceCallback<void(int)> callback) {
@@ -140,7 +140,7 @@ void UpdateServiceImplImpl::InstallForPolicy(const std::string& app_id, Callback
                           /*is_foreground=*/false, MakeEngineCompletion(std::move(callback)));
 }
 
-// Registrations.
+// The following functions change and return registrations.
 
 void UpdateServiceImplImpl::RegisterApp(const RegistrationRequest& request,
                                         base::OnceCallback<void(int)> callback) {
@@ -219,14 +219,12 @@ void UpdateServiceImplImpl::GetAppStatesImpl(
   std::move(callback).Run(states);
 }
 
-// The first step of all calls for a single application.
-
 void UpdateServiceImplImpl::Prepare(PolicyFetchReason reason, base::OnceClosure next) {
   HandleInconsistentApps(
       base::BindOnce(&Self::FetchPoliciesAndGoOn, this, reason, std::move(next)));
 }
 
-// Checks and updates.
+// The following functions check for updates and install them.
 
 void UpdateServiceImplImpl::CheckForUpdate(
     const std::string& app_id, UpdateService_Priority priority,
@@ -311,7 +309,7 @@ void UpdateServiceImplImpl::OnUpdatedAll(Callback callback, Result result) {
   std::move(callback).Run(result);
 }
 
-// Installs.
+// The following functions install applications.
 
 void UpdateServiceImplImpl::Install(const RegistrationRequest& registration,
                                     const std::string& client_install_data,
@@ -391,7 +389,7 @@ void UpdateServiceImplImpl::AnswerInstall(Callback callback, Result result) {
                                                                   : Result::kServiceFailed);
 }
 
-// Information about the updater.
+// The following functions return information about the updater.
 
 void UpdateServiceImplImpl::GetVersion(base::OnceCallback<void(const base::Version&)> callback) {
   VLOG(1) << "GetVersion";

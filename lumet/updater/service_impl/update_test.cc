@@ -233,8 +233,8 @@ TEST_F(UpdateTest, SaysThatAFullDiskKeepsNoRegistration) {
   Start();
   ASSERT_EQ(Register("first", "1.0"), kRegistrationSuccess);
   base::WriteFile(InstallPath("filler"), std::string(64 << 10, 'x'));
-  // Only the first of these registrations is also reported to the update server. Both must return
-  // the error.
+  // The first of these calls also waits for `UpdateClient::SendPing`. Both calls must report that
+  // the registration couldn't be written.
   for (const char* version : {"1.0", "0.0.0.0"})
     EXPECT_EQ(Register("notes", version), kRegistrationNotStored);
   ASSERT_TRUE(base::DeleteFile(InstallPath("filler")));
@@ -288,8 +288,8 @@ TEST_F(UpdateTest, DoesNotRegisterWhatLiesOnAReadOnlyDisk) {
   EXPECT_FALSE(data().HasApp(kNotes));
 }
 
-// The path may be mistyped. An hour later, the updater removes such a registration, and the log
-// should explain that.
+// An application can be registered with a mistyped path. An hour later, the updater removes the
+// registration, because nothing exists at this path. The log should explain that.
 TEST_F(UpdateTest, SaysThatThereIsNothingWhereAnApplicationIsRegistered) {
   Start();
   base::InitLogging({.destination = base::kLogToStderr});
