@@ -38,8 +38,8 @@ struct ExternalConstants {
   bool request_signing_enabled = true;
   std::vector<ProofKey> proof_keys;
 
-  // If 1, the test key is accepted in place of a publisher's key. If 2, each package must be signed
-  // with a publisher's key.
+  // Which signatures are accepted on packages. With 2, each package must be signed with a
+  // publisher's key. With 1, the test key is accepted, too.
   int package_verifier_format = 2;
   std::vector<KeyHash> publisher_key_hashes;
   KeyHash test_publisher_key_hash = {};

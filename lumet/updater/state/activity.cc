@@ -22,8 +22,8 @@ namespace {
 
 constexpr char kActivityFolder[] = "Library/Tarvel/TarvelBrowserUpdate/Actives";
 
-// The number of home directories that may fail to respond. After that, their file server is
-// probably down, and the remaining home directories are skipped.
+// If this number of home directories don't respond, their file server is probably down. So the
+// remaining home directories are skipped.
 constexpr int kMaxSilentHomes = 16;
 
 enum class Afterwards { kKeep, kClear };

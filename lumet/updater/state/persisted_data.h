@@ -29,9 +29,9 @@ struct RemoteLoggingCookie {
   base::Time expiration;
 };
 
-// What the updater stores about the registered applications and about itself. The update client has
-// a record for each application in the prefs. This class adds values to it that only the updater
-// uses. `RegistrationRequest` explains these values.
+// What the updater stores about the registered applications and about itself. For each application,
+// the prefs contain a record with the values that the update client needs. This class also stores
+// the updater's own values in these records. `RegistrationRequest` explains them.
 //
 // Comparisons of IDs ignore ASCII case. Paths don't have to be valid UTF-8. Values that are
 // missing, or have the wrong type, are read as empty.

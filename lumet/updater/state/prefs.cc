@@ -47,9 +47,11 @@ base::scoped_refptr<prefs::PrefRegistry> MakeRegistryForPersistedData() {
 // Lets all users read the prefs file, and makes sure that only root can write to it.
 //
 // Creates the file first if it doesn't exist: `JsonPrefStore` copies the old file's mode to each
-// new file that it writes. Replaces the file if another user owns it or may have written to it,
-// since that user may still have it open and could change it later. A file that
-// `ReclaimFolders` has taken over from another user has the sticky bit.
+// new file that it writes.
+//
+// Replaces the file if another user owns it or may have written to it, since that user may still
+// have it open and could change it later. `ReclaimFolders` marks such files with the sticky bit
+// when it makes root their owner.
 void LetEverybodyRead(const base::FilePath& file, prefs::JsonPrefStore& store,
                       prefs::PrefService& service) {
   const std::optional<TreeEntry> entry = TreeEntry::Open(file);
@@ -62,7 +64,8 @@ void LetEverybodyRead(const base::FilePath& file, prefs::JsonPrefStore& store,
     VPLOG(1) << "Failed to set permissions on " << file;
 }
 
-// Returns std::nullopt for local prefs, which have no copy.
+// Returns the values in "prefs.copy". Returns std::nullopt if this file is missing or damaged.
+// There is never such a copy of local prefs.
 std::optional<base::Value::Dict> ReadCopy(const base::FilePath& directory) {
   return prefs::ReadPrefFile(directory.Append(kPrefsCopyName));
 }

@@ -67,7 +67,7 @@ class ScratchMachine {
   // The settings for all bundles that are created from now on. See test_settings.h.
   base::Value::Dict& settings() { return settings_; }
 
-  // Paths.
+  // The following functions return paths on this machine.
 
   const base::FilePath& root() const { return root_.GetPath(); }
   base::FilePath Path(std::string_view relative) const { return root().Append(relative); }
@@ -84,7 +84,7 @@ class ScratchMachine {
   // also take this path.
   base::FilePath Current() const { return InstallPath("Current"); }
 
-  // Bundles and packages.
+  // The following functions create and publish versions of the updater and of applications.
 
   // Creates a directory with the contents of an updater package: a signed
   // "TarvelBrowserUpdater.app" of this version, and its script ".install". All users can read the
@@ -129,7 +129,7 @@ class ScratchMachine {
   // Programs that start from now on use a date that is `days` after the real one.
   void LetDaysPass(int days) const;
 
-  // Files that the updater has written.
+  // The following functions read and change files that the updater has written.
 
   base::Value::Dict Prefs() const;  // The global prefs. Empty if there are none.
   // Makes the next hourly job check for updates. Does nothing if there are no prefs. No process of

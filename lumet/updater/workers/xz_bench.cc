@@ -1,4 +1,5 @@
-// Compares a worker that decodes 100 MB to the program `xz`. The time includes the worker's start.
+// Measures how long a worker takes to decode an xz file with 100 MB of content, compared with the
+// program `xz`. The time includes the worker's start.
 
 #include <fcntl.h>
 

@@ -22,8 +22,8 @@ class WorkerProgram {
   };
 
   explicit WorkerProgram(const TestMachine& machine);
-  // Waits until all processes that this process has started have exited, and also the processes
-  // that these have started.
+  // Waits until all child processes of this process have exited, and all processes that they have
+  // started.
   ~WorkerProgram();
 
   // From now on, workers run these shell commands instead of the test updater.
