@@ -394,8 +394,8 @@ void LockByte(int file, off_t byte) {
 // ended:
 // 1. The launchers of one user share the first lock. So only one of them at a time competes with
 //    other users' launchers, however many that user starts.
-// 2. Every eighth user id shares the second lock. That limits what a person can do who has
-//    thousands of user ids.
+// 2. Users whose ids leave the same remainder when divided by eight share the second lock. That
+//    limits what a person can do who has thousands of user ids.
 //
 // Goes on without a lock if the caller is a service that may not write to /run.
 void WaitForOtherLaunchers(uid_t caller) {

@@ -31,7 +31,7 @@ bool TakeFrom(int64_t& bytes_left, int64_t size) {
   return true;
 }
 
-// No more than `size` bytes, however the file grows meanwhile.
+// Copies at most `size` bytes, even if somebody makes the file longer at the same time.
 bool CopyUpTo(int64_t size, base::File& from, base::File& to) {
   std::array<uint8_t, 32768> buffer;
   for (size_t left = static_cast<size_t>(size); left > 0;) {
@@ -44,15 +44,17 @@ bool CopyUpTo(int64_t size, base::File& from, base::File& to) {
   return true;
 }
 
-// When it was last used says nothing about a copy.
+// Returns the times of `entry` for `futimens`: the time of the last access isn't copied, only that
+// of the last change.
 std::array<timespec, 2> TimesOf(int entry) {
   constexpr timespec kOmitted = {.tv_sec = 0, .tv_nsec = UTIME_OMIT};
   struct stat info;
   return {kOmitted, fstat(entry, &info) == 0 ? info.st_mtim : kOmitted};
 }
 
-// Comes last, since a directory's time changes with each new entry. Some file systems can't keep
-// every time, and the copy is none the worse.
+// Has to be called after everything was copied into a directory, since each new entry changes the
+// directory's time. A failure to set the time is ignored, because some file systems can't store all
+// times.
 bool SetAttributes(int copy, int from, mode_t mode) {
   futimens(copy, TimesOf(from).data());
   return fchmod(copy, mode) == 0;
@@ -113,9 +115,13 @@ bool FlushCopy(int parent, const char* name) {
   return copy && IsTrueOfTree(*copy, &Flush);
 }
 
-// Many files would take minutes one by one. It may fail for what somebody else has written there.
-// A program that serves a file system isn't told at all, and one that lies on top of another, as in
-// most containers, doesn't say what that has failed to write.
+// Writes all changes of a file system to the disk at once, which is much faster than writing many
+// files one by one.
+//
+// Returns false if it can't be sure that the copy is on the disk. That may be because of somebody
+// else's file. For some file systems it is always so: FUSE doesn't pass the request on to the
+// program that serves the file system, and overlays don't report the errors of the file system
+// below.
 bool FlushFileSystem(int directory) {
   constexpr long kUnreliable[] = {FUSE_SUPER_MAGIC, OVERLAYFS_SUPER_MAGIC, ECRYPTFS_SUPER_MAGIC};
   struct statfs info;
@@ -141,7 +147,7 @@ bool CopyDir(const base::FilePath& source, const base::FilePath& destination, bo
 bool CopyDirAt(int source, int destination, const std::string& name, bool world_readable,
                int64_t max_size) {
   const base::ScopedBlockingCall blocking_call(FROM_HERE, base::BlockingType::kMayBlock);
-  // Opened first, since it answers for whatever couldn't be written from then on.
+  // `syncfs` reports only the errors that have occurred since this descriptor was opened.
   const base::ScopedFD parent(openat(destination, ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC));
   return CopyDirectory(source, destination, name.c_str(), world_readable ? 0755 : 0700, 0,
                        max_size) &&

@@ -8,33 +8,39 @@
 #include "base/files/file_path.h"
 #include "lumet/updater/bundle/tree_entry.h"
 
-// Root may use these on trees that others change meanwhile: every entry is opened without following
-// a link and without waiting, and judged by its descriptor. They fail at a file system that is
-// mounted inside the tree, and at directories nested more than 256 deep. All of them block.
+// Functions that copy directory trees. Root may use them on trees that other users change at the
+// same time: they open each entry without following a link and without waiting, and check what they
+// have opened. They fail if a file system is mounted inside the tree, or if directories are nested
+// more than 256 deep. All functions block.
 namespace updater {
 
-// Recreates the directory `source`, which is no link, inside `destination` under its own name,
-// which must not be taken there. The copy belongs to this user and has reached the disk.
+// Copies the directory `source` into the directory `destination`, where it keeps its name. Fails if
+// `source` is a symbolic link, or if the name is taken. Returns true once the copy has been written
+// to the disk. It belongs to the user of this process.
 //
-// Directories, and files that their owner may execute, get mode 0755 if `world_readable` and 0700
-// if not; other files 0644 or 0600. Links keep their text, and everything the time of its last
-// change. Anything else ends the copy with false, and what was copied until then stays.
+// Directories, and files that their owner may execute, get mode 0755 if `world_readable` is true
+// and 0700 otherwise. Other files get 0644 or 0600. Symbolic links are copied as links. All entries
+// keep their modification times. If there is anything else in the tree, such as a pipe, the
+// function returns false, and leaves what it has copied so far.
 bool CopyDir(const base::FilePath& source, const base::FilePath& destination, bool world_readable);
 
-// The same for directories that are open already. The copy is called `name`. It fails, with EFBIG,
-// before it takes more than `max_size` bytes, where each entry counts 4096 besides its content.
+// Does the same with file descriptors of directories. The copy gets the name `name`. Fails with
+// EFBIG before the copy becomes larger than `max_size` bytes. Each entry counts 4096 bytes in
+// addition to its content.
 bool CopyDirAt(int source, int destination, const std::string& name, bool world_readable,
                int64_t max_size = INT64_MAX);
 
-// Puts a copy of the regular file `source`, with mode 0755 or 0644, in the place of what is called
-// `name` in a directory that nobody else can change. Its size is taken from `bytes_left`; EFBIG
-// says that this is too little. Until it is whole the copy has the spare name, which must be free:
-// before the first call, delete what a killed process has left there.
+// Replaces the entry `name` of a directory by a copy of the regular file `source`, with mode 0755
+// or 0644. Nobody else may be able to change the directory. Subtracts the size of the file from
+// `bytes_left`, and fails with EFBIG if it is larger.
+//
+// The copy has the name `kSpareCopyName` until it is complete. A killed process may have left such
+// a file, so delete it before the first call.
 inline constexpr char kSpareCopyName[] = ".tarvel-copy";
 bool CopyFileOver(const TreeEntry& source, int directory, const char* name, int64_t& bytes_left);
 
-// Gives mode 0755 to all directories and executable files at and below `path`, and 0644 to
-// everything else except links. Stops at the first failure.
+// Sets mode 0755 for all directories and executable files at and below `path`, and 0644 for all
+// other files. Doesn't change symbolic links. Stops at the first failure.
 bool SetPermissionsRecursive(const base::FilePath& path);
 
 }  // namespace updater

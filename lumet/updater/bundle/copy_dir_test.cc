@@ -48,7 +48,8 @@ TEST_F(CopyDirTest, GivesModesOfItsOwnWhateverTheUmask) {
   }
 }
 
-// Who has a cache beside a file may take it for outdated otherwise, and can't always renew it.
+// A program may have a cache for a file, and take the cache for outdated if the file's time has
+// changed. It can't always write a new cache.
 TEST_F(CopyDirTest, KeepsTheTimeOfTheLastChange) {
   int64_t seconds = 1'600'000'000;
   const char* const kNames[] = {"tree/data", "tree/link", "tree/sub/run", "tree/sub", "tree"};
@@ -79,7 +80,7 @@ TEST_F(CopyDirTest, FailsAtANamedPipeWithoutWaiting) {
 }
 
 TEST_F(CopyDirTest, CountsAllEntriesAndTheirContentAgainstItsLimit) {
-  // Each file holds its own name.
+  // The contents of the three files in the tree: each holds its own name.
   constexpr std::string_view kContent = "tree/sub/runtree/datatree/odd";
   constexpr int64_t kSize = 5 * 4096 + kContent.size();
   const TreeEntry from = TreeEntry::Open(Path("tree")).value();

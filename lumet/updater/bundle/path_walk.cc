@@ -30,15 +30,16 @@
 namespace updater {
 namespace {
 
-// A place where nothing is mounted until somebody asks.
+// Returns whether `entry` is an automount point (autofs) at which nothing is mounted yet.
 bool IsAwaitingItsDisk(const TreeEntry& entry) {
   struct statfs info;
   return entry.is_mount && fstatfs(entry.fd.get(), &info) == 0 && info.f_type == AUTOFS_SUPER_MAGIC;
 }
 
-// The places whose disk couldn't be mounted on demand. systemd gives such a place up for good after
-// five failures within ten seconds, and one hourly job looks far more often. So this process asks
-// for each of these disks once a minute. One that others have mounted meanwhile is there at once.
+// Remembers the automount points whose disk couldn't be mounted. systemd gives up on such a disk
+// for good after five failures within ten seconds, and an hourly job opens the same paths far more
+// often than that. So this process asks for each disk at most once a minute. If somebody else
+// mounts the disk in the meantime, it is found at once.
 class FailedMounts {
  public:
   static FailedMounts& Get() {
@@ -63,7 +64,8 @@ class FailedMounts {
   std::map<base::FilePath, base::TimeTicks> failures_;
 };
 
-// Asked for a directory, the system first mounts what it mounts on demand.
+// Opens a directory. If a disk is to be mounted there on demand, O_DIRECTORY makes the kernel mount
+// it first.
 std::optional<TreeEntry> OpenDirectory(int parent, const char* name) {
   return TreeEntry::Of(
       base::ScopedFD(openat(parent, name, O_PATH | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC)));
@@ -86,13 +88,13 @@ std::optional<TreeEntry> OpenComponent(int parent, const char* name) {
 // A line of /etc/fstab.
 struct ListedMount {
   base::FilePath place;
-  base::FilePath source;    // The directory that a bind mount shows there; else empty.
-  bool is_for_users;        // They can mount something there.
-  bool is_checked = false;  // By `MayLieOnAbsentDisk`.
+  base::FilePath source;    // The source directory of a bind mount. Empty for any other mount.
+  bool is_for_users;        // Whether ordinary users may mount something at `place`.
+  bool is_checked = false;  // Set by `MayLieOnAbsentDisk`.
 };
 
-// Nothing if the table can't be read just now. None, or one that isn't for this user, lists
-// nothing.
+// Returns std::nullopt if /etc/fstab can't be read at the moment. A missing table, or one that this
+// user may not read, counts as an empty table.
 std::optional<std::vector<ListedMount>> ReadTableOfMounts() {
   const base::FilePath path = base::GetMachineRoot().Append("etc/fstab");
   const std::unique_ptr<FILE, decltype(&endmntent)> table(setmntent(path.value().c_str(), "re"),
@@ -112,7 +114,8 @@ std::optional<std::vector<ListedMount>> ReadTableOfMounts() {
   return ferror(table.get()) ? std::nullopt : std::optional(mounts);
 }
 
-// Whether /etc/fstab names the place, and lets no user mount anything there.
+// Returns whether only root can have mounted the file system `mount`: /etc/fstab lists its place,
+// and doesn't let ordinary users mount anything there.
 bool IsMountedByRoot(const TreeEntry& mount) {
   std::vector<ListedMount> lines = ReadTableOfMounts().value_or(std::vector<ListedMount>());
   const base::FilePath place = mount.CurrentPath();
@@ -121,23 +124,32 @@ bool IsMountedByRoot(const TreeEntry& mount) {
          !base::IsOnUsersDisk(mount.fd.get());
 }
 
-// The table may name links, and what it lists is where these lead.
+// Opens a path from /etc/fstab. Follows symbolic links, as `mount` does.
 std::optional<TreeEntry> OpenListed(const base::FilePath& path) {
   return TreeEntry::Of(base::ScopedFD(open(path.value().c_str(), O_PATH | O_CLOEXEC)));
 }
 
 bool IsMounted(const base::FilePath& place) {
-  if (place.value() == "/") return true;  // In a chroot it isn't a mount.
+  // The root directory of a chroot needn't be a mount point.
+  if (place.value() == "/") return true;
   const std::optional<TreeEntry> entry = OpenListed(place);
   return entry && entry->is_mount && !IsAwaitingItsDisk(*entry);
 }
 
-// Also if the disk is only mounted now and then, and if it will never come again: that can't be
-// told from one that is late.
+// Returns whether `path`, which doesn't exist at the moment, may lie on a disk that isn't mounted.
+// `lines` are those of /etc/fstab. The disk may come back later, or never: that makes no difference
+// here.
 //
-// If a disk was away when its mount point was bound elsewhere, the bind mount lacks what the disk
-// has, even once that is back. So its source has to lack it as well. Bind mounts can lead in a
-// circle: each line counts once.
+// Bind mounts need a closer look. Say that /etc/fstab mounts a disk at /data, and binds /data/home
+// to /home, and that `path` is /home/eve/A.app. It may lie on the disk in each of these cases:
+// 1. Nothing is mounted at /home.
+// 2. The disk is absent, and was absent when /home was mounted. So /home shows the directory "home"
+//    that lies in the empty mount point /data. That is noticed when the function calls itself with
+//    the path at the source of the bind mount, /data/home/eve/A.app.
+// 3. The disk has come back since then. /home still shows the empty mount point, but
+//    /data/home/eve/A.app exists.
+//
+// Bind mounts can form a circle, so each line is checked only once.
 bool MayLieOnAbsentDisk(const base::FilePath& path, std::vector<ListedMount>& lines) {
   for (ListedMount& line : lines) {
     base::FilePath at_source = line.source;
@@ -155,8 +167,8 @@ bool MayLieOnAbsentDisk(const base::FilePath& path, std::vector<ListedMount>& li
   return false;
 }
 
-// Goes one component at a time and holds on to each, so that nothing can be exchanged between a
-// look at it and its use.
+// Opens a path one component at a time. Each component is opened by way of the descriptor of the
+// previous one. So nobody can replace a directory after it was checked.
 class PathWalk {
  public:
   explicit PathWalk(LastLink last_link) : last_link_(last_link) {}
@@ -194,9 +206,10 @@ class PathWalk {
     return true;
   }
 
-  // The link's owner alone proves nothing: a user can have a link or a directory of their own given
-  // to root by putting it in place of the application, and then move it further up the path. A
-  // sticky directory is no obstacle to that: users may move a whole tree of root's into it.
+  // It isn't enough that the link belongs to root. Links of root's can lie in a user's folder, for
+  // example if root has made them there. The user can't change such a link, but move it to another
+  // place on the path. A sticky directory, such as /tmp, is no safer: everybody can move such a
+  // link into it.
   bool Follow(const TreeEntry& link) {
     if ((link.owner != 0 || others_can_change_path_) && !MayFollowUntrusted()) return false;
     if (--links_left_ < 0) {
@@ -211,14 +224,16 @@ class PathWalk {
   bool MayEnterMount(const TreeEntry& mount) {
     struct statfs info;
     if (fstatfs(mount.fd.get(), &info) != 0) return false;
-    // Users can have disks, images and programs of their own mounted, which say of owners what they
-    // like. So that no set-user-id program comes from there, these are always "nosuid".
+    // Users can mount disks and images that they have prepared, and FUSE file systems. There, any
+    // file can seem to belong to root. All these are mounted with "nosuid", since they could
+    // contain set-user-id programs.
     if ((info.f_flags & ST_NOSUID) && !IsMountedByRoot(mount)) others_can_change_path_ = true;
     return info.f_type != PROC_SUPER_MAGIC || MayFollowUntrusted();
   }
 
-  // An unmounted disk has taken along what lies on it. /etc/fstab may name its place as the path
-  // does, through links, or as it really is.
+  // Sets errno to ENOMEDIUM if the missing path may lie on a disk that isn't mounted. /etc/fstab
+  // may name the mount point as it is in the path that the caller has given, or as it is without
+  // symbolic links. So both forms are looked up. Always returns false.
   bool ReportMissing(const std::string& name) {
     const int error = errno;
     if ((error == ENOENT || error == ENOTDIR) && here_) {
@@ -226,7 +241,7 @@ class PathWalk {
       for (auto next = names_.rbegin(); next != names_.rend(); ++next)
         missing = missing.Append(*next);
       std::optional<std::vector<ListedMount>> lines = ReadTableOfMounts();
-      // /etc/fstab names its places without "//", "." and "..".
+      // Paths in /etc/fstab don't contain "//", "." or "..".
       const base::FilePath asked_for(asked_for_.lexically_normal().native());
       const bool may_come_back =
           !lines || MayLieOnAbsentDisk(missing, *lines) || MayLieOnAbsentDisk(asked_for, *lines);
@@ -235,7 +250,8 @@ class PathWalk {
     return false;
   }
 
-  // Where others could lead the way elsewhere. Only root has anything to lose by that.
+  // Called for a link or a "..", if another user can choose where it leads. Only root must not
+  // follow it: other users' processes can do no more than their user can.
   static bool MayFollowUntrusted() {
     errno = ELOOP;
     return geteuid() != 0;
@@ -243,9 +259,10 @@ class PathWalk {
 
   const LastLink last_link_;
   std::filesystem::path asked_for_;
-  std::vector<std::string> names_;  // What is still ahead, the next one last.
+  std::vector<std::string> names_;  // The components that are still to be opened, in reverse order.
   std::optional<TreeEntry> here_;
-  bool others_can_change_path_ = false;  // They can add entries to one of the directories so far.
+  // Whether users other than root can change one of the directories that were passed.
+  bool others_can_change_path_ = false;
   int links_left_ = 40;
 };
 

@@ -8,32 +8,43 @@
 
 namespace updater {
 
-// What becomes of a link that a path ends with.
+// What `WalkTo` does if the last component of a path is a symbolic link.
 enum class LastLink {
-  kKeep,    // It is opened itself.
-  kFollow,  // It is followed like those on the way.
+  kKeep,    // Opens the link itself.
+  kFollow,  // Follows the link.
 };
 
-// Opens what an absolute path names, as root may do it with a path that somebody else has chosen,
-// or that leads through that user's folders. Everything that follows is done through the entry:
-// `entry->ProcPath()` leads to it and to nothing else. A pipe or a device doesn't notice.
+// Opens the file or directory at an absolute path. Root can use this for paths that an ordinary
+// user has chosen, or that lead through that user's folders. With `open`, such a user could put a
+// symbolic link on the way, and lead root to somebody else's files.
 //
-// A link of root's is followed as long as nobody but root can have shaped the directories so far.
-// Behind the first that somebody else can change, every link and every ".." ends the walk. So they
-// do on a "nosuid" file system, which may be a user's own, unless root has it mounted there by
-// /etc/fstab. A mount of /proc anywhere ends the walk itself: its links belong to root and lead
-// where their process wants.
+// After that, use only the returned entry, and not the path: `entry->ProcPath()` still leads to the
+// same file if a user changes the path.
 //
-// Nothing, with the reason in errno, if the way is missing or barred: ELOOP says barred. ENOMEDIUM
-// says that what is missing may lie on a disk: /etc/fstab lists one for a place above, and none is
-// mounted there. The source of a bind mount in that table counts like its place. That holds until
-// the line is deleted, also if the disk will never come back. A disk that should be mounted on
-// demand, and can't be, is asked for again after a minute.
+// If root calls this function, it fails rather than let an ordinary user choose where the path
+// leads:
+// - It follows a symbolic link or ".." only if nobody but root can have changed the directories
+//   that it has passed so far.
+// - On a file system that is mounted with "nosuid", it follows neither, since the disk may be a
+//   user's own. An exception is a file system that /etc/fstab lists and that only root can mount.
+// - It never enters a file system of the type "proc". The links there belong to root, but lead
+//   where their process wants.
 //
-// Blocks, as long as the file systems on the way like: `InspectWithTimeout` is there for that. Logs
-// nothing.
+// Processes of other users follow all links, since such a process can do no more than its user can.
 //
-// A process of another user has no more to lose than that user has, and follows their links.
+// Returns std::nullopt, with the reason in errno, if the path can't be opened. Two values have a
+// special meaning:
+//
+//   ELOOP      A rule above forbids to follow the path.
+//   ENOMEDIUM  Nothing is there, but it may lie on a disk that isn't mounted: /etc/fstab lists
+//              a disk for a directory on the way, or for the source of a bind mount there.
+//
+// ENOMEDIUM is returned until the line in /etc/fstab is deleted, even if the disk will never come
+// back. If a disk that is mounted on demand can't be mounted, the next attempt is made after a
+// minute.
+//
+// Logs nothing. Blocks for as long as the file systems on the way take, which can be forever.
+// `InspectWithTimeout` limits that.
 std::optional<TreeEntry> WalkTo(const base::FilePath& path, LastLink last_link = LastLink::kKeep);
 
 }  // namespace updater

@@ -29,7 +29,7 @@ class PathWalkTest : public testing::Test {
 
   FilePath path(const char* relative) const { return tree_.GetPath().Append(relative); }
 
-  base::ScopedTempDir tree_;  // Where only root writes, unlike in /tmp.
+  base::ScopedTempDir tree_;  // Lies where only root can write.
 };
 
 TEST_F(PathWalkTest, LeavesTheWayToRootAlone) {
@@ -52,7 +52,7 @@ TEST_F(PathWalkTest, LeavesTheWayToRootAlone) {
 
   const struct {
     const char* path;
-    int error;  // 0 if it is reached.
+    int error;  // The expected errno value, or 0 if the path can be opened.
     mode_t type = S_IFDIR;
   } kCases[] = {{"victim/app", 0},
                 {"roots/link/app", 0},
@@ -85,7 +85,7 @@ TEST_F(PathWalkTest, LeavesTheWayToRootAlone) {
   EXPECT_FALSE(WalkTo(FilePath("etc")));
 }
 
-// A disk that a user has brought, or an image that they have made, may have links of root's.
+// A user can bring a disk, or make a disk image, on which links belong to root.
 TEST_F(PathWalkTest, LeavesADiskOnlyIfRootHasItMounted) {
   const FilePath disk = path("a disk");
   for (const char* name : {"victim/app", "a disk", "etc"})
@@ -98,7 +98,7 @@ TEST_F(PathWalkTest, LeavesADiskOnlyIfRootHasItMounted) {
   base::SetMachineRootForTests(tree_.GetPath());
   const std::string place = path("a\\040disk").value();
   const struct {
-    std::string table;  // /etc/fstab
+    std::string table;  // The content of /etc/fstab.
     int error;
   } kCases[] = {
       {"", ELOOP},
@@ -179,7 +179,8 @@ TEST_F(PathWalkTest, TellsWhatIsGoneFromWhatLiesOnADiskThatIsNotMounted) {
   EXPECT_EQ(errno, ENOMEDIUM) << "The table can't be read.";
 }
 
-// `mount -a` binds the empty mount point of a disk that is away.
+// If a disk is absent when the machine starts, a bind mount of a folder on it shows the empty mount
+// point.
 TEST_F(PathWalkTest, ABindMountLacksWhatItsSourceLacks) {
   for (const char* name : {"disk/apps", "bound", "etc"})
     ASSERT_TRUE(base::CreateReadableDirectory(path(name)));
@@ -196,7 +197,7 @@ TEST_F(PathWalkTest, ABindMountLacksWhatItsSourceLacks) {
   const std::string listed = "UUID=1-2 " + disk.value() + " ext4 nofail 0 2\n";
   const struct {
     std::string table;
-    int error;  // While the disk is away.
+    int error;  // The expected errno value while the disk is absent.
   } kCases[] = {
       {bind("disk/apps", "bound", "bind") + listed, ENOMEDIUM},
       {listed + bind("disk", "bound", "defaults,rbind"), ENOMEDIUM},

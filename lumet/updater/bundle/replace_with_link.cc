@@ -15,7 +15,8 @@
 namespace updater {
 namespace {
 
-// Always the same, so that the next call clears away what a killed process has left.
+// Returns the name that a link has until it takes its place. It is always the same for a path, so
+// that the next call deletes what a killed process has left.
 std::string TemporaryName(const base::FilePath& path) {
   return "." + path.BaseName().value() + ".spare";
 }
@@ -31,7 +32,8 @@ bool ReplaceWithLink(const base::FilePath& path, const base::FilePath& target) {
     return renameat2(parent, temporary.c_str(), parent, name.c_str(), flags) == 0;
   };
 
-  // No file system renames a link over a directory, and some can't exchange the two.
+  // The kernel doesn't rename a link over a directory. It can exchange the two, but not on all file
+  // systems.
   const auto replace_directory = [&] {
     return rename_temporary(RENAME_EXCHANGE) ||
            ((errno == EINVAL || errno == EXDEV) &&

@@ -26,9 +26,12 @@ base::ScopedFD Open(const std::optional<TreeEntry>& directory) {
   return base::ScopedFD(directory ? open(directory->ProcPath().c_str(), kOpenDirectory) : -1);
 }
 
-// Some file systems refuse every change of owner, and everything on them is the same user's.
+// Makes a user the owner of an entry and of everything in it. Entries that already belong to that
+// user aren't changed, since some file systems, on which everything belongs to one user, refuse
+// every change.
 //
-// A directory comes after what is in it: once it is the user's, they can put there what isn't.
+// A directory comes after everything in it. Once it belongs to the user, they could put other files
+// there, which would become theirs as well.
 bool GiveTreeTo(uid_t user, gid_t group, const TreeEntry& entry, int depth = 0) {
   const auto give_child = [&](const char*, const TreeEntry& child) {
     return GiveTreeTo(user, group, child, depth + 1);
@@ -37,7 +40,7 @@ bool GiveTreeTo(uid_t user, gid_t group, const TreeEntry& entry, int depth = 0) 
          (entry.owner == user || fchownat(entry.fd.get(), "", user, group, AT_EMPTY_PATH) == 0);
 }
 
-// Not if something is mounted in it. A bundle must not be half gone when that is found.
+// Returns whether nothing is mounted in a bundle. Otherwise its deletion would stop half-way.
 bool CanBeDeleted(const TreeEntry& entry) {
   return IsTrueOfTree(entry, [](const TreeEntry&) { return true; });
 }
@@ -54,7 +57,7 @@ StagedBundle::~StagedBundle() {
 bool StagedBundle::CopyFrom(const base::FilePath& source, const base::FilePath& destination,
                             bool world_readable) {
   CHECK(!parent_.IsValid());
-  errno = 0;  // Not every failure below sets it.
+  errno = 0;  // Some of the failures below don't set errno.
   destination_ = destination;
   name_ = destination.BaseName().value();
   const std::optional<TreeEntry> parent = WalkToParent(destination);
@@ -96,7 +99,8 @@ bool StagedBundle::PutInPlace() {
   if (parent_.Flush()) return true;
   failure_ = errno;
   PLOG(ERROR) << "Cannot flush the directory of " << name_;
-  // After a power failure the name may lead to the old bundle again, so that must stay for now.
+  // After a loss of power, the old bundle may be at the destination again, with the contents that
+  // it has now. So the destructor must not delete them. `TidyStagingDirectories` does so later.
   staging_.Close();
   return false;
 }
@@ -106,7 +110,7 @@ bool StagedBundle::Replace(const TreeEntry& old) {
     errno = ENOTDIR;
     return false;
   }
-  // An ordinary user can't move a directory that they have made read-only.
+  // The kernel doesn't let ordinary users move a directory that they can't write to.
   if (geteuid() != 0 && !(old.mode & S_IWUSR)) chmod(old.ProcPath().c_str(), old.mode | S_IWUSR);
   if (!GiveToUser(&old)) return false;
   if (MoveCopy(RENAME_EXCHANGE)) return true;
@@ -114,7 +118,8 @@ bool StagedBundle::Replace(const TreeEntry& old) {
   return !can_exchange && ReplaceInSteps(old);
 }
 
-// What lies where a user can move it is that user's: the old bundle's owner, or else the folder's.
+// Makes a user the owner of the copy if the destination is in a place where users can move it: the
+// owner of the old bundle or, if that is root or there is none, the owner of the parent directory.
 bool StagedBundle::GiveToUser(const TreeEntry* old) const {
   if (geteuid() != 0 || is_fixed_) return true;
   struct stat info = {};
@@ -134,8 +139,9 @@ bool StagedBundle::ReplaceInSteps(const TreeEntry& old) {
     return renameat(from_parent, from, restore.GetPlatformFile(), name_.c_str()) == 0;
   };
   if (move_to_restore(parent, name_.c_str())) return MoveCopy(0);
-  // An overlay can't move what lies in a lower layer. That is deleted, and the new bundle waits
-  // where the old one would. In a copy, the owner could read what they can't in the old one.
+  // An overlay file system, such as that of a container, can't move a directory from a lower layer.
+  // So the old bundle is deleted, and the new one waits in the "old" directory meanwhile. Copying
+  // the old bundle there instead would let its owner read files that they couldn't read before.
   return errno == EXDEV && CanBeDeleted(old) && move_to_restore(staging, kCopyName) &&
          mkdirat(staging, kCopyName, 0700) == 0 && restore.Flush() && staging_.Flush() &&
          parent_.Flush() && chmod(old.ProcPath().c_str(), kModeOfPartlyDeleted) == 0 &&

@@ -10,45 +10,53 @@
 
 namespace updater {
 
-// Replaces a bundle so that its path leads to the whole old or the whole new one at every moment,
-// also when the process is killed or the power fails:
+// Replaces a bundle, which is a directory such as "A.app", by a copy of another one:
 //
 //   StagedBundle bundle;
 //   return bundle.CopyFrom(source, destination, world_readable) && bundle.PutInPlace();
 //
-// Some file systems can't exchange two names. There the old bundle first makes room, and for that
-// moment the path leads nowhere; if the process is killed just then, `FinishInterruptedReplacement`
-// or the next `CopyFrom` beside it puts the old one back, or the new one where the old one can't be
-// moved.
+// At every moment, the whole old or the whole new bundle is at the destination, even if the process
+// is killed or the power fails. There is one exception: some file systems can't exchange two
+// directories. There, nothing is at the destination for a short time. If the process is killed just
+// then, `FinishInterruptedReplacement`, or the next `CopyFrom` to the same folder, puts the old or
+// the new bundle there.
 //
-// The copy waits in a private directory beside the destination. Everything is done by descriptors,
-// and the way there is that of `WalkTo`, so the destination's parent may belong to another user.
-// Where not only root can move the old bundle, the new one belongs to the same user. If that was
-// root, or there was none, it belongs to the parent's owner. All of it blocks.
+// The copy is made in a private directory beside the destination (staging_directory.h). The parent
+// directory of the destination may belong to another user: this class opens it with `WalkTo`, and
+// uses only file descriptors from then on.
+//
+// If root replaces a bundle that another user can move, the new bundle belongs to the owner of the
+// old one. If there was no bundle, or if it was root's, the new one belongs to the owner of the
+// parent directory.
+//
+// All functions block.
 class StagedBundle {
  public:
   StagedBundle() = default;
   StagedBundle(const StagedBundle&) = delete;
   StagedBundle& operator=(const StagedBundle&) = delete;
-  // Deletes the private directory: with the old bundle, or with the copy that wasn't put in place.
-  // What is mounted in the old bundle is left untouched. The directory then stays, and the log says
-  // where.
+  // Deletes the private directory, which holds the old bundle, or the copy if it wasn't put in
+  // place. If something is mounted in the old bundle, the private directory stays, and its path is
+  // logged.
   ~StagedBundle();
 
-  // Copies the directory `source` as `CopyDir` does. The parent of `destination` must exist; what
-  // killed processes left there more than a day ago is deleted. Called once.
+  // Copies the directory `source`, as `CopyDir` does. The parent directory of `destination` must
+  // exist. Also deletes what killed processes have left there more than a day ago. Must be called
+  // only once.
   bool CopyFrom(const base::FilePath& source, const base::FilePath& destination,
                 bool world_readable);
 
-  // Leads this process to the copy, for last changes between the two steps.
+  // Returns a path by which this process can change the copy before `PutInPlace`.
   base::FilePath path() const;
 
-  // Has the copy take the place of the directory at the destination, or of nothing. Fails, and the
-  // old bundle stays, where the destination is a link or a file. Fails as well if the disk doesn't
-  // take the change: then a loss of power may bring the old bundle back.
+  // Moves the copy to the destination, in the place of the old bundle if there is one. Returns
+  // false, and leaves everything as it was, if the destination is a link or a file. Also returns
+  // false if the change can't be written to the disk. Then a loss of power may bring the old bundle
+  // back.
   bool PutInPlace();
 
-  // Why one of these two has failed, as an errno value; 0 if neither has.
+  // Returns the errno value of the failure if `CopyFrom` or `PutInPlace` has failed. Returns 0
+  // otherwise.
   int failure() const { return failure_; }
 
  private:
@@ -60,16 +68,17 @@ class StagedBundle {
   base::File parent_;
   base::FilePath destination_;
   std::string name_;
-  bool is_fixed_ = false;  // Only root can move what is there.
+  bool is_fixed_ = false;  // Whether only root can move or replace what is in the parent directory.
   base::File staging_;
   std::string staging_name_;
   bool is_copied_ = false;
   int failure_ = 0;
 };
 
-// Has a whole bundle at `path` again, if a process was killed while it was to be replaced, and
-// deletes what killed processes left beside it more than a day ago. True if the place can be
-// reached. Blocks: `RunWithTimeout` can call it.
+// Makes sure that a whole bundle is at `path` if a process was killed while it replaced that
+// bundle. Also deletes what killed processes have left beside it more than a day ago. Returns true
+// if the parent directory can be opened, and std::nullopt otherwise. Blocks; can be called by
+// `RunWithTimeout`.
 std::optional<bool> FinishInterruptedReplacement(const base::FilePath& path);
 
 }  // namespace updater

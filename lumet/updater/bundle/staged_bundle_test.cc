@@ -20,22 +20,26 @@
 #include "testing/silent_disk.h"
 
 static bool g_can_exchange = true;
-static bool g_can_give_away = true;  // A user may have used up what they may store.
+// If this is false, changes of the owner fail, as they do if the new owner's disk quota is used up.
+static bool g_can_give_away = true;
 static int g_steps_before_kill = -1;
-// What happens just before a copy takes a name that is free. Answers 0, or an error for it.
+// If set, this function is called just before an entry is renamed to a name that is free. It
+// returns 0, or the errno value with which the renaming fails.
 static std::function<int()> g_before_move;
-// What happens just after a directory was made, or something given away.
+// If set, these functions are called just after a directory was created, or an owner was changed.
 static std::function<void(int parent, const char* name)> g_after_making;
 static std::function<void()> g_after_giving;
 
-// Stands in for a C function that changes a name or a mode, where the process may be killed.
+// Makes a system call that changes a name, an owner or a mode. Kills the process instead if the
+// time for that has come.
 template <typename... Arguments>
 static int Step(long system_call, Arguments... arguments) {
   if (g_steps_before_kill-- == 0) raise(SIGKILL);
   return static_cast<int>(syscall(system_call, arguments...));
 }
 
-// Also stands in for the file systems that know no flags, such as those of networks.
+// The functions below replace those of the C library. If `g_can_exchange` is false, renaming fails
+// with any flag, as on many network file systems.
 extern "C" int renameat2(int from_parent, const char* from, int to_parent, const char* to,
                          unsigned flags) noexcept {
   errno = flags != 0 ? (g_can_exchange ? 0 : EINVAL) : g_before_move ? g_before_move() : 0;
@@ -85,7 +89,7 @@ bool Replace(const FilePath& source, const FilePath& destination) {
   return bundle.CopyFrom(source, destination, true) && bundle.PutInPlace();
 }
 
-// Tells on its standard output when it begins.
+// Writes a byte to its standard output when it begins.
 TEST_CHILD(ReplaceForEver) {
   if (write(STDOUT_FILENO, "!", 1) != 1) return 1;
   for (int i = 0; Replace(FilePath(argv[i]), FilePath(argv[2])); i = 1 - i) {
@@ -111,15 +115,17 @@ class StagedBundleTest : public testing::FileFixture {
     }
   }
 
-  // Fails the test unless the bundle is whole.
+  // Returns the version of the installed bundle. The test fails if not all of its files have this
+  // version.
   std::string InstalledVersion() {
     const std::string version = Read("apps/A.app/0");
     for (int i = 1; i < kFiles; ++i) EXPECT_EQ(Read("apps/A.app/" + std::to_string(i)), version);
     return version;
   }
 
-  // Kills a replacement before each of its steps, from a fresh start each time, and has the whole
-  // old or new bundle afterwards.
+  // Replaces version "one" by version "two" again and again, and kills the process one step later
+  // each time. After each kill, one of the versions has to be whole. `install_one` installs version
+  // "one".
   void KillAtEachStep(const std::function<void()>& install_one) {
     install_one();
     const uid_t owner = OwnerOf(app_.Append("0")).first;
@@ -201,7 +207,8 @@ TEST_F(StagedBundleTest, PutsTheOldBundleBackIfTheNewOneCannotTakeItsPlace) {
   EXPECT_THAT(ListApps(), UnorderedElementsAre("A.app"));
 }
 
-// Each application in a folder has what was left there put right.
+// `FinishInterruptedReplacement` is called for each application in a folder, also while another
+// process replaces one of them.
 TEST_F(StagedBundleTest, PutsNothingBackWhileAnotherProcessReplacesIt) {
   ASSERT_TRUE(Replace(Path("one"), app_));
   g_can_exchange = false;
@@ -216,7 +223,8 @@ TEST_F(StagedBundleTest, BringsNothingBackThatAKilledProcessWasDeleting) {
   EXPECT_FALSE(base::PathExists(app_));
 }
 
-// As on a machine that starts from an image, or in a container.
+// The bundle lies in the lower layer of an overlay if a container or a machine was started from an
+// image with that bundle.
 TEST_F(StagedBundleTest, ReplacesWhatLiesInALowerLayerAndSurvivesEveryKill) {
   ASSERT_TRUE(base::CreateDirectory(Path("layers")));
   const std::string layers = Path("layers").value();
@@ -235,7 +243,8 @@ TEST_F(StagedBundleTest, ReplacesWhatLiesInALowerLayerAndSurvivesEveryKill) {
   EXPECT_TRUE(Replace(Path("one"), Path("layers/lower/A.app")));
   for (const char* const name : {"layers/lower/A.app", "layers/lower/A.app/0"})
     ASSERT_EQ(chown(Path(name).value().c_str(), kUser, kGroup), 0);
-  // The bundle's owner has found it in their folder, and could only move it.
+  // This file belongs to root, although the bundle belongs to a user. If root copied the bundle,
+  // the user could read the copy.
   Write("layers/lower/A.app/root's", "secret");
   mount_layers();
   {
@@ -245,7 +254,7 @@ TEST_F(StagedBundleTest, ReplacesWhatLiesInALowerLayerAndSurvivesEveryKill) {
     EXPECT_EQ(InstalledVersion(), "one");
   }
   {
-    // Such as a container's volume.
+    // A volume of a container may be mounted in a bundle.
     const testing::SmallDisk disk(app_.Append("data"));
     EXPECT_FALSE(Replace(Path("two"), app_));
     EXPECT_EQ(InstalledVersion(), "one");
@@ -257,7 +266,7 @@ TEST_F(StagedBundleTest, ReplacesWhatLiesInALowerLayerAndSurvivesEveryKill) {
   for (const char* name : {"apps", "layers"}) EXPECT_TRUE(testing::Unmount(Path(name).value()));
 }
 
-// As `tar` makes them.
+// `tar` creates such directories if they were read-only in the archive.
 TEST_F(StagedBundleTest, LetsAnOrdinaryUserReplaceReadOnlyDirectories) {
   const bool is_root = geteuid() == 0;
   const std::string commands =
@@ -279,7 +288,7 @@ TEST_F(StagedBundleTest, DeletesNothingThatIsMountedInTheOldBundle) {
   ASSERT_TRUE(Replace(Path("one"), app_));
   const FilePath mount_point = app_.Append("data");
   ASSERT_TRUE(base::CreateDirectory(mount_point));
-  // Of the same file system, so that the device's number doesn't give it away.
+  // A bind mount has the same device number as the directory around it.
   if (mount(Path("one").value().c_str(), mount_point.value().c_str(), nullptr, MS_BIND, nullptr))
     GTEST_SKIP() << "Only root can mount.";
   const std::string log = testing::StderrOf([&] { EXPECT_TRUE(Replace(Path("two"), app_)); });
@@ -310,7 +319,8 @@ TEST_F(StagedBundleTest, BelongsToTheOldOnesOwnerUnlessOnlyRootCanMoveIt) {
     for (const char* const name : {"", "0", "inner", "inner/link"})
       EXPECT_EQ(OwnerOf(app.Append(name)), expected) << folder << " " << name;
   }
-  // Where there was none, or root's, it is the folder's owner who can move it.
+  // If there was no bundle, or if it belonged to root, the new one belongs to the owner of the
+  // folder.
   for (const bool was_roots : {false, true}) {
     const FilePath app = users.Append("B.app");
     ASSERT_TRUE(!was_roots || chown(app.value().c_str(), 0, 0) == 0);
@@ -326,8 +336,9 @@ TEST_F(StagedBundleTest, BelongsToTheOldOnesOwnerUnlessOnlyRootCanMoveIt) {
   EXPECT_EQ(InstalledVersion(), "two");
 }
 
-// A user can have any folder of root's in their own take the place of the one that was just made.
-// If they can look into that, they see the copy become theirs.
+// A user owns the folder. As soon as root has created the staging directory, the user exchanges it
+// for another directory of root's, which they can read. While the copy becomes theirs there, they
+// move a file of root's into it. That file must remain root's.
 TEST_F(StagedBundleTest, GivesAUserNothingThatTheySlipIn) {
   if (geteuid() != 0) GTEST_SKIP() << "Only root can give files away.";
   ASSERT_TRUE(base::CreateReadableDirectory(Path("apps/root's")));
@@ -351,7 +362,7 @@ TEST_F(StagedBundleTest, GivesAUserNothingThatTheySlipIn) {
   g_after_making = nullptr;
   g_after_giving = nullptr;
   EXPECT_EQ(OwnerOf(Path("apps/A.app/1")).first, kUser);
-  EXPECT_EQ(OwnerOf(Path("apps/A.app/0")).first, 0u);  // The secret.
+  EXPECT_EQ(OwnerOf(Path("apps/A.app/0")).first, 0u);  // This is the file "secret".
 }
 
 TEST_F(StagedBundleTest, FlushesTheCopyBeforeTheExchangeAndTheParentAfterIt) {
@@ -369,14 +380,15 @@ TEST_F(StagedBundleTest, FlushesTheCopyBeforeTheExchangeAndTheParentAfterIt) {
   ASSERT_TRUE(Replace(Path("two"), app_));
   struct statfs info;
   ASSERT_EQ(statfs(app_.value().c_str(), &info), 0);
-  if (info.f_type == OVERLAYFS_SUPER_MAGIC) {  // As in most containers.
+  if (info.f_type == OVERLAYFS_SUPER_MAGIC) {  // Most containers have such a file system.
     EXPECT_THAT(flushes, testing::Contains("0 with one"));
     EXPECT_EQ(flushes.back(), "apps with two");
     return;
   }
   EXPECT_THAT(flushes, ElementsAre(MatchesRegex("\\.tarvel-install-.* with one"), "apps with two"));
 
-  // It may be somebody else's file that the disk hasn't taken.
+  // If the whole file system can't be flushed, each file of the copy is flushed instead. The
+  // failure may have been caused by another file.
   flushes.clear();
   failing_flush = 1;
   ASSERT_TRUE(Replace(Path("one"), app_));
@@ -395,7 +407,8 @@ TEST_F(StagedBundleTest, StaysInItsDirectoryWhenThatIsExchangedForALink) {
   EXPECT_FALSE(base::PathExists(Path("two/A.app")));
 }
 
-// Everybody can make a link in the folder for temporary files, on the way to this one.
+// Every user can put a link into the folder for temporary files, in which this test installs the
+// bundle.
 TEST_F(StagedBundleTest, LetsNobodyLeadRootToAnotherBundle) {
   ASSERT_TRUE(Replace(Path("one"), app_));
   ASSERT_TRUE(base::CreateSymbolicLink(Path("apps"), Path("link")));
@@ -422,7 +435,7 @@ TEST_F(StagedBundleTest, DeletesOnlyItsOwnOldLeftovers) {
   EXPECT_TRUE(base::PathExists(Path("apps/other/bundle")));
 }
 
-// Whoever owns the folder can give such a name to anything in it.
+// The owner of the folder can give the name of a staging directory to any directory in it.
 TEST_F(StagedBundleTest, TakesNoOtherDirectoryForALeftover) {
   const auto leave = [&](const char* name, mode_t mode, uid_t owner, const char* content) {
     const FilePath leftover = Path(name);
@@ -449,8 +462,9 @@ TEST_F(StagedBundleTest, WaitsForNoDiskThatLooksLikeALeftover) {
   EXPECT_TRUE(Replace(Path("one"), app_));
 }
 
-// Whoever may add to a folder such as /tmp can have a directory of their own look like what a
-// killed process has left, since applications are given to root.
+// A user who may write to a folder such as /tmp can put a directory there that looks as if a killed
+// process had left it. They could have root become its owner by putting it in the place of an
+// application first.
 TEST_F(StagedBundleTest, TakesNoSharedFolderForAPartlyDeletedBundle) {
   ASSERT_TRUE(base::CreateDirectory(Path("apps/shared")));
   ASSERT_EQ(chmod(Path("apps/shared").value().c_str(), 01777), 0);
@@ -473,7 +487,8 @@ TEST_F(StagedBundleTest, NeitherSucceedsNorDropsTheOldBundleWhileTheExchangeMayN
   EXPECT_EQ(Read("apps/" + others[0] + "/bundle/0"), "one");
 }
 
-// The owner of the old bundle decides how deep it is, and a server may open many descriptors.
+// The owner of the old bundle decides how deep its directories are nested. Deleting them takes a
+// file descriptor for each level, and a background process may open many.
 TEST_F(StagedBundleTest, LeavesAnOldBundleThatIsTooDeepToDelete) {
   rlimit descriptors;
   ASSERT_EQ(getrlimit(RLIMIT_NOFILE, &descriptors), 0);

@@ -21,8 +21,9 @@ namespace {
 
 constexpr std::string_view kStagingPrefix = ".tarvel-install-";
 
-// Opens nothing that the parent's owner has put in its place, or that others can change, and asks
-// no file system that somebody has mounted there, which needn't ever answer.
+// Opens a staging directory. Fails if it belongs to another user, or if others can change it: the
+// parent directory's owner may have put something else in its place. Also fails if something is
+// mounted there, without asking that file system, which may never answer.
 base::ScopedFD OpenStagingDirectory(int parent, const char* name) {
   const base::ScopedFD found(openat(parent, name, O_PATH | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
   struct statx info;
@@ -38,7 +39,7 @@ base::ScopedFD OpenStagingDirectory(int parent, const char* name) {
   return base::ScopedFD(openat(found.get(), ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC));
 }
 
-// Remains of it count as nothing.
+// Returns whether the bundle is missing or partly deleted.
 bool IsMissing(int parent, const char* bundle) {
   struct stat info;
   if (fstatat(parent, bundle, &info, AT_SYMLINK_NOFOLLOW) != 0) return errno == ENOENT;
@@ -56,7 +57,8 @@ base::ScopedFD MakeStagingDirectory(int parent, std::string* name) {
 }
 
 bool DeleteStagingDirectory(int parent, const std::string& name, int staging) {
-  // Nothing else, since the parent's owner can give such a name to whatever lies beside it.
+  // Deletes only entries with these two names. The owner of the parent directory can rename any
+  // directory there, so that it looks like a staging directory.
   return base::DeleteRecursivelyAt(staging, kCopyName) &&
          base::DeleteRecursivelyAt(staging, kRestoreDirectory) &&
          unlinkat(parent, name.c_str(), AT_REMOVEDIR) == 0;
@@ -82,7 +84,7 @@ void TidyStagingDirectories(int parent) {
     base::File::Info info;
     if (staging.is_valid() && flock(staging.get(), LOCK_EX | LOCK_NB) == 0 &&
         RestoreBundle(parent, staging.get()) && info.Read(staging.get(), "") &&
-        (now - info.last_modified).Magnitude() > base::Days(1))  // The clock may have been ahead.
+        (now - info.last_modified).Magnitude() > base::Days(1))  // The clock may have been wrong.
       DeleteStagingDirectory(parent, name, staging.get());
   }
 }

@@ -7,39 +7,50 @@
 
 #include "base/core/scoped_fd.h"
 
-// A staging directory is a directory beside a bundle, in which `StagedBundle` has the next version
-// wait. Its parent may belong to another user, but nobody else can change what is in it. That tells
-// what a process was doing with "A.app" when it was killed:
+// A staging directory is a private directory beside a bundle, in which `StagedBundle` prepares the
+// next version of that bundle. Its parent directory may belong to another user, but only this
+// process's user can change what is in the staging directory.
 //
-//   bundle               copying, or deleting the old one, with which the copy had changed places
-//   bundle, old/A.app    putting the copy in place, for which the old one had to make room
-//   old/A.app            deleting the old one
+// A process may be killed while it replaces a bundle "A.app". What it has left in the staging
+// directory tells what has to be done:
 //
-// In the second case the old one is needed if there is no "A.app", or only remains of it: what
-// can't be moved is deleted, and has a mode from then on that nobody else gives. Then "old/A.app"
-// is the new one, and "bundle" an empty directory.
+//   contents            state of "A.app"                     what has to be done
+//   bundle              whole, or never installed            delete the staging directory
+//   bundle, old/A.app   maybe missing or partly deleted      if so, move "old/A.app" there
+//   old/A.app           whole, and the new version           delete the staging directory
 //
-// All functions block and log nothing. `parent` and `staging` are descriptors of directories.
+// The second case occurs on file systems that can't exchange two directories. There the old version
+// first has to go, and the new one then takes its place. Normally the old version is moved to
+// "old/A.app". If it can't be moved, it is deleted, and the new version waits in "old/A.app"
+// meanwhile. In both cases "old/A.app" is whole.
+//
+// All functions block and log nothing. `parent` and `staging` are file descriptors of directories.
 namespace updater {
 
-// No ".app", or whoever looks for applications would find it.
+// These names don't end with ".app". Otherwise programs that look for applications would find the
+// copy.
 inline constexpr char kCopyName[] = "bundle";
 inline constexpr char kRestoreDirectory[] = "old";
+// The mode of "A.app" while it is being deleted. Nobody else gives a directory this mode.
 inline constexpr mode_t kModeOfPartlyDeleted = 01700;
 
-// Invalid, with the reason in errno, if there can be none. Whoever tidies up leaves it alone until
-// the descriptor is closed.
+// Creates a staging directory in `parent`, and opens it. `*name` becomes its name. Other processes
+// don't tidy it up as long as the returned descriptor is open. The descriptor is invalid if the
+// directory can't be created, and errno has the reason.
 base::ScopedFD MakeStagingDirectory(int parent, std::string* name);
 
-// Also deletes the two directories above, up to something that is mounted there. Fails if it holds
-// anything else, which isn't from here.
+// Deletes a staging directory with "bundle" and "old" in it. Returns false if something is mounted
+// in there. Also returns false if it contains anything else, because then it isn't a staging
+// directory.
 bool DeleteStagingDirectory(int parent, const std::string& name, int staging);
 
-// Puts the old bundle back if it is needed. False if that fails, or can't be told.
+// Moves "old/A.app" to its place if "A.app" is missing or partly deleted, which is the second case
+// above. Returns false if that fails, or if the staging directory can't be read.
 bool RestoreBundle(int parent, int staging);
 
-// Does so for all staging directories in the directory that no process uses, and deletes those of
-// more than a day ago. What a younger one holds may be needed after a loss of power.
+// Calls `RestoreBundle` for each staging directory in `parent` that no process uses. Deletes those
+// that were changed more than a day ago. A younger one may still be needed: after a loss of power,
+// the disk may be in the state before the last changes.
 void TidyStagingDirectories(int parent);
 
 }  // namespace updater

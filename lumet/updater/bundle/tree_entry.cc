@@ -39,14 +39,16 @@ std::optional<TreeEntry> TreeEntry::Open(const base::FilePath& path) {
 std::optional<TreeEntry> TreeEntry::Find(const base::FilePath& relative) const {
   std::optional<TreeEntry> entry;
   for (const std::string& name : relative.SplitComponents()) {
-    // The descriptor of a link is no directory.
+    // If the previous component is a symbolic link, `Open` fails, since a link's descriptor isn't a
+    // directory.
     entry = Open(entry ? entry->fd.get() : fd.get(), name.c_str());
     if (!entry || entry->is_mount) return std::nullopt;
   }
   return entry;
 }
 
-// Not "self": that is the main thread, and this one may have descriptors of its own.
+// This isn't /proc/self, which shows the file descriptors of the main thread. The calling thread
+// may have a file descriptor table of its own.
 std::string TreeEntry::ProcPath() const {
   return "/proc/thread-self/fd/" + base::NumberToString(fd.get());
 }
@@ -57,7 +59,7 @@ base::FilePath TreeEntry::CurrentPath() const {
   return base::FilePath(std::string(place, length > 0 ? static_cast<size_t>(length) : 0));
 }
 
-// Write rights in an access list show in the group's bits.
+// If an access control list lets somebody write, the group's write bit is set as well.
 bool TreeEntry::IsRootsAlone() const {
   return owner == 0 && (S_ISLNK(mode) || !(mode & (S_IWGRP | S_IWOTH)));
 }

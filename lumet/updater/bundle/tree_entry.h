@@ -12,55 +12,67 @@
 
 namespace updater {
 
-// One entry of a tree that others may change meanwhile. The descriptor only pins it: not even a
-// device notices. A link is the link itself, never what it leads to. All of this blocks.
+// A file, directory or symbolic link in a directory tree that other users may change at the same
+// time. `fd` refers to the entry itself, even if it is moved or replaced. It is opened with O_PATH,
+// so opening a pipe or a device has no effect on it, and a symbolic link isn't followed. All
+// functions block.
 struct TreeEntry {
-  // `fd` was opened with O_PATH. Nothing if it is invalid.
+  // Returns the entry to which `fd` refers. `fd` must have been opened with O_PATH. Returns
+  // std::nullopt if it is invalid.
   static std::optional<TreeEntry> Of(base::ScopedFD fd);
-  // `parent` is a directory's descriptor, or AT_FDCWD.
+  // Opens the entry `name` in the directory to which the file descriptor `parent` refers. `parent`
+  // may be AT_FDCWD.
   static std::optional<TreeEntry> Open(int parent, const char* name);
-  // Only the last component of `path` is taken as it is: links before it are followed. So this is
-  // for this process's own paths; `WalkTo` opens those that others can shape.
+  // Opens the entry at a path. Follows symbolic links except in the last component. So use this
+  // only for paths that no other user can change, and `WalkTo` for all others.
   static std::optional<TreeEntry> Open(const base::FilePath& path);
 
-  // What lies at `relative`, which has no "..", below this directory. Nothing if the way there
-  // leads through a link or into another mount.
+  // Opens the entry at the path `relative` below this directory. The path must not contain "..".
+  // Returns std::nullopt if the entry doesn't exist, or if the path leads through a symbolic link
+  // or into another mount.
   std::optional<TreeEntry> Find(const base::FilePath& relative) const;
 
-  // Leads the calling thread to this very entry, whatever has become of its name.
+  // Returns a path in /proc by which the calling thread can open this entry, even if the entry has
+  // been moved or replaced.
   std::string ProcPath() const;
 
-  // Its name at the moment, from the root on and without links. Not absolute if there is none.
+  // Returns the entry's present absolute path, without symbolic links. The result isn't absolute if
+  // the entry has no path any more.
   base::FilePath CurrentPath() const;
 
-  // Whether nobody but root can have written to it through its name. A link can't be written to.
+  // Returns whether the entry belongs to root, and nobody but root may write to it. For a symbolic
+  // link, only the owner matters.
   bool IsRootsAlone() const;
 
-  // Whether only root can move what is in this directory, or have something else in its place.
+  // Returns whether only root can move or replace what is in this directory.
   bool FixesEntries() const;
 
-  // Gives mode 0755 to a directory or an executable file, and 0644 to all else but a link. What is
-  // made in the directory later has no rights for others either from an access list.
+  // Sets mode 0755 for a directory or an executable file, and 0644 for any other file. Leaves a
+  // symbolic link as it is. Also removes a directory's default access control list, which could
+  // give other users rights to files that are created there later.
   bool SetStandardMode() const;
 
   base::ScopedFD fd;
-  // As they were when it was opened.
+  // The mode and the owner that the entry had when it was opened.
   mode_t mode;
   uid_t owner;
-  // A file that has others may be somebody else's, linked to where it was found.
+  // The number of hard links. If there are more than one, the file may also be somebody else's file
+  // in another folder.
   uint32_t name_count;
   bool is_mount;
-  // Whether only root can move it, or have something else in its place. `WalkTo` finds that out.
+  // Whether only root can move or replace this entry. Only `WalkTo` sets this.
   bool is_fixed = false;
 };
 
-// Calls `visit` with the name and the entry of everything in a directory, until it answers false.
-// Also false at a mount, and when `depth`, which the caller counts, is above 256.
+// Calls `visit` with the name and the entry of everything in a directory, until `visit` returns
+// false. Returns false if `visit` did, if something is mounted in the directory, or if `depth` is
+// greater than 256. `depth` says how many directories the caller has entered already.
 bool ForEachEntry(int directory, int depth,
                   const std::function<bool(const char*, const TreeEntry&)>& visit);
 
-// Whether `check` answers true for an entry and then for everything in it. Stops at the first that
-// it refuses. Also false if `ForEachEntry` is.
+// Returns whether `check` returns true for an entry and, if that is a directory, for everything
+// below it. Stops at the first entry for which `check` returns false. Also returns false if
+// `ForEachEntry` does.
 bool IsTrueOfTree(const TreeEntry& entry, const std::function<bool(const TreeEntry&)>& check,
                   int depth = 0);
 

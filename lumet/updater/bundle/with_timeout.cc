@@ -31,7 +31,8 @@ bool IsReadyWithin(base::TimeDelta time, const std::future<Result>& result) {
          std::future_status::ready;
 }
 
-// How long this process waits.
+// Decides how long this process waits for each task. A task is a function that runs on a thread of
+// its own, and has a name.
 class WaitingTime {
  public:
   static WaitingTime& Get() {
@@ -44,8 +45,9 @@ class WaitingTime {
     left_ = time;
   }
 
-  // None with what it has given up. Otherwise half of what is left, so that neither many places nor
-  // slow answers add up.
+  // Returns half of the time that is left, so that the waiting times for many paths don't add up,
+  // but at least `kMinTime`. Returns zero if a task of that name has timed out and is still
+  // running.
   base::TimeDelta For(const std::string& task) {
     const base::AutoLock hold(lock_);
     if (stuck_tasks_.contains(task)) return base::TimeDelta();
@@ -57,7 +59,8 @@ class WaitingTime {
     left_ = std::max(left_ - time, base::TimeDelta());
   }
 
-  // `MarkDone` comes after the result, so nothing stays given up that has one.
+  // Marks a task that has timed out as stuck. Doesn't do so if the task has ended in the meantime:
+  // `MarkDone` may have been called already, and nothing would remove the mark.
   void MarkStuckUnlessReady(const std::string& task, const std::future<int>& result) {
     const base::AutoLock hold(lock_);
     if (!IsReadyWithin(base::TimeDelta(), result)) stuck_tasks_.insert(task);
@@ -73,10 +76,11 @@ class WaitingTime {
 
   base::Lock lock_;
   base::TimeDelta left_ = base::Seconds(10);
-  std::set<std::string> stuck_tasks_;  // A thread still waits for each.
+  std::set<std::string> stuck_tasks_;  // The tasks that have timed out and are still running.
 };
 
-// The file in which the processes of an installation take turns. Empty if there can be none.
+// Returns the file whose bytes `LockTask` locks. Returns an empty path if there is no folder for
+// it.
 base::FilePath FindLockFile() {
   const UpdaterScope scope = geteuid() == 0 ? UpdaterScope::kSystem : UpdaterScope::kUser;
   const std::optional<base::FilePath> directory = GetLocksDirectory(scope);
@@ -84,8 +88,8 @@ base::FilePath FindLockFile() {
   return directory ? directory->Append("slow_disks.lock") : base::FilePath();
 }
 
-// Has the same errands of all processes follow each other, for as long as the result lives. One
-// byte of the file stands for each; the file stays empty.
+// Waits until no other process runs the task of this name. Other processes wait in turn until the
+// returned descriptor is closed. Each task has a byte of `file` that is locked; nothing is written.
 base::ScopedFD LockTask(const base::FilePath& file, const std::string& task) {
   base::ScopedFD lock(open(file.value().c_str(), O_RDWR | O_CREAT | O_NOFOLLOW | O_CLOEXEC, 0600));
   struct flock place = {};
@@ -96,7 +100,7 @@ base::ScopedFD LockTask(const base::FilePath& file, const std::string& task) {
   return lock;
 }
 
-// Deletes itself at the end.
+// Runs a function on a new thread, and deletes itself at the end.
 class Task final : public base::PlatformThread::Delegate {
  public:
   Task(std::string name, std::function<int()> work)
@@ -113,7 +117,8 @@ class Task final : public base::PlatformThread::Delegate {
   }
 
  private:
-  // Nobody waits for a start that won't come: its promise is broken then.
+  // If the thread can't get a file descriptor table of its own, `started_` never gets a value. Then
+  // the destructor breaks that promise, and `RunTask` stops waiting for it.
   int Run() {
     if (!base::LeaveDescriptorTable()) return errno;
     const base::ScopedFD lock = LockTask(lock_file_, name_);
@@ -123,7 +128,9 @@ class Task final : public base::PlatformThread::Delegate {
 
   const std::string name_;
   const std::function<int()> work_;
-  // Found before the thread starts, since that looks up the user.
+  // `FindLockFile` asks the user database. The C library may do that over a connection that all
+  // threads share, and this thread has other descriptors. So the file is found before the thread
+  // starts.
   const base::FilePath lock_file_ = FindLockFile();
   std::promise<void> started_;
   std::promise<int> result_;
@@ -151,15 +158,15 @@ int RunTask(const std::string& name, std::optional<base::TimeDelta> timeout,
   return ETIMEDOUT;
 }
 
-// A place that doesn't answer at all costs no more than a look. Other looks don't wait for the
-// work, which can honestly take long.
+// First looks whether the file system answers, which takes a few seconds at most. The work has
+// another name than that look, so that further looks at the path don't have to wait for the work.
 int RunWork(const base::FilePath& path, base::TimeDelta timeout, std::function<int()> work) {
   const auto look = [path] { return WalkTo(path) ? 0 : errno; };
   if (RunTask(path.value(), std::nullopt, look) == ETIMEDOUT) return ETIMEDOUT;
   return RunTask("work at " + path.value(), timeout, std::move(work));
 }
 
-// Once an hour for each kind of failure at a place.
+// Logs a failure, but each kind of failure at a path only once an hour.
 void LogFailure(const base::FilePath& path, int error) {
   constexpr std::pair<int, const char*> kWarnings[] = {
       {ETIMEDOUT, "Passed over, since nothing answers there: "},
@@ -176,7 +183,7 @@ void LogFailure(const base::FilePath& path, int error) {
 
 }  // namespace
 
-// A look gets half of what is left.
+// Twice the time, since each call has half of the time that is left.
 void SetInspectionTimeoutForTests(base::TimeDelta timeout) {
   WaitingTime::Get().Reset(timeout * 2);
 }

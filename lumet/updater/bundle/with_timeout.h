@@ -12,41 +12,50 @@
 #include "base/core/time_delta.h"
 #include "base/files/file_path.h"
 
-// The file system of an application or of a home may belong to a server that is gone, or to a user
-// who never answers. So whatever is done there is done aside, on a thread for which nobody waits
-// for ever:
+// Runs functions that open files on untrusted file systems, and gives up if they take too long. The
+// file system of an application or of a home directory may never answer: it may lie on a file
+// server that is gone, or a user's program may serve it (FUSE). So these functions run on a thread
+// of their own, for which the caller waits only for a limited time:
 //
 //   const std::optional<uid_t> owner = InspectWithTimeout(path, [](const base::FilePath& path) {
 //     const std::optional<TreeEntry> entry = WalkTo(path);
 //     return entry ? std::optional(entry->owner) : std::nullopt;
 //   });
 //
-// The function answers an optional value: nothing, with the reason in errno, if it failed. If it
-// doesn't answer in time there is nothing either, with ETIMEDOUT in errno, and what was known
-// before should go on to count. From then on the place is passed over at once, until it answers.
-// Each kind of failure at a place is logged once an hour.
+// The function returns a std::optional. If it fails, it returns std::nullopt and sets errno, and
+// the caller gets both. If it takes too long, the caller gets std::nullopt, and errno is ETIMEDOUT.
+// Then the caller should go on with what it knew before. Until the function has returned after all,
+// further calls for the same path fail with ETIMEDOUT at once. Each kind of failure at a path is
+// logged once an hour.
 //
-// The thread has no descriptors but its own, and may outlive everything but the process. So the
-// function owns what it uses and posts no tasks. When the process ends, the thread ends as well,
-// unless the system has it wait for a user's program. Then that process can't go, but no other one
-// joins it: they wait for its thread before they do the same at that place.
+// The thread may outlive everything but the process. So the function must own what it uses, and
+// must not post tasks. The thread has a file descriptor table of its own, and can't use the
+// descriptors of other threads.
 //
-// These block, but may be called on any thread.
+// When the process ends, the thread ends as well, unless the kernel lets it wait for a user's
+// program. Then the process can't end either. At least there is never more than one such process
+// for each path: before the thread calls the function, it waits until no thread of another process
+// does the same at that path.
+//
+// The functions below block, but may be called on any thread.
 namespace updater {
 
-// For a look. It has five seconds, and less the longer others have taken in this process: two
-// hundred milliseconds at least.
+// Calls `look`, which opens and reads something at `path`. In the first call, `look` has five
+// seconds. The more time such calls have taken in this process, the less time the next one has, but
+// always at least 200 milliseconds.
 template <typename Look>
 auto InspectWithTimeout(const base::FilePath& path, Look look);
 
-// In place of those five seconds. What others have taken so far no longer counts.
+// Sets the time that the next call of `InspectWithTimeout` has, instead of five seconds.
 void SetInspectionTimeoutForTests(base::TimeDelta timeout);
 
-// For work that may take as long as `timeout`, where a look finds something that answers.
+// Calls `work`, which may take as long as `timeout`. First checks with `InspectWithTimeout` that
+// the file system answers at all.
 template <typename Work>
 auto RunWithTimeout(const base::FilePath& path, base::TimeDelta timeout, Work work);
 
-// What they have in common. `work` answers an error, or 0.
+// Implements both functions. `work` returns 0 or an errno value, and so does this function.
+// `timeout` is std::nullopt for `InspectWithTimeout`.
 int RunOnOwnThread(const base::FilePath& path, std::optional<base::TimeDelta> timeout,
                    std::function<int()> work);
 

@@ -20,7 +20,8 @@
 
 static constexpr int kLookedUpUserOnOwnThread = 99;
 
-// Stands in for the C function, which may use a connection that all threads share.
+// Replaces the C function, which may use a connection that all threads share. So it must not be
+// called on a thread with a file descriptor table of its own.
 extern "C" int getpwuid_r(uid_t user, passwd* entry, char* texts, size_t size, passwd** found) {
   if (base::HasOwnDescriptorTable()) _exit(kLookedUpUserOnOwnThread);
   static const auto real = reinterpret_cast<decltype(&getpwuid_r)>(dlsym(RTLD_NEXT, "getpwuid_r"));
@@ -36,7 +37,7 @@ using testing::SilentDisk;
 
 constexpr base::TimeDelta kBriefly = base::Milliseconds(500);
 
-// The length of what lies there, opened and read.
+// Opens and reads the file at `path`, and returns its size.
 std::optional<size_t> Measure(const FilePath& path) {
   const std::optional<TreeEntry> entry = WalkTo(path, LastLink::kFollow);
   std::string content;
@@ -45,7 +46,7 @@ std::optional<size_t> Measure(const FilePath& path) {
   return content.size();
 }
 
-// Takes the machine's root and a path there.
+// Calls `InspectWithTimeout`. The arguments are the machine's root and the path to inspect.
 TEST_CHILD(LookOnce) {
   base::SetMachineRootForTests(FilePath(argv[0]));
   CreateInstallDirectory(geteuid() == 0 ? UpdaterScope::kSystem : UpdaterScope::kUser);
@@ -74,7 +75,8 @@ TEST_F(WithTimeoutTest, AnswersOrSaysWhyNot) {
   EXPECT_EQ(errno, ENOENT);
 }
 
-// A domain's user would lose a descriptor with each look.
+// The test's `getpwuid_r` notices if the user database is asked on the wrong thread. For a user of
+// a network domain, each such call could leak a file descriptor.
 TEST_F(WithTimeoutTest, LooksUpItsUserWhereConnectionsAreShared) {
   testing::Child::Options options;
   if (geteuid() == 0) options.uid = 65534;
@@ -96,16 +98,16 @@ TEST_F(WithTimeoutTest, WaitsOnlyOnceForWhatDoesNotAnswer) {
       }
       EXPECT_TRUE(Eventually([&] { return InspectWithTimeout(Path("file"), &Measure) == 5u; }));
     }
-    // The first two looks take 0.75 s; 60 of them would take 12.
+    // The first two calls take 0.75 s. If all 60 waited, they would take at least 12 s.
     EXPECT_LT(base::TimeTicks::Now() - start, base::Seconds(10));
-    // Each place has some time, however much others have taken.
+    // Each path has at least 200 ms, however much time other paths have taken.
     for (const char* name : {"c", "d", "e", "f", "g"}) {
       const base::TimeTicks look = base::TimeTicks::Now();
       EXPECT_EQ(InspectWithTimeout(place.Append(name), &Measure), std::nullopt);
       EXPECT_GE(base::TimeTicks::Now() - look, base::Milliseconds(200));
     }
   }
-  // What is there again counts again.
+  // Once the file system answers again, calls succeed again.
   Write("disk/a", "123");
   EXPECT_TRUE(
       Eventually([&] { return InspectWithTimeout(place.Append("a"), &Measure).has_value(); }));
@@ -121,7 +123,8 @@ TEST_F(WithTimeoutTest, AProcessThatCannotGoIsJoinedByNoOther) {
   testing::Child stuck("LookBriefly", look, {.fds = {{held.write_end.get(), 3}}});
   held.write_end.reset();
   ASSERT_TRUE(Eventually([&] { return base::PathExists(Path("looked")); }));
-  // Its descriptors are gone, and with them its locks and names.
+  // The process can't end, but its file descriptors are closed, and so its locks and ports are
+  // free.
   pollfd end = {held.read_end.get(), POLLIN, 0};
   EXPECT_EQ(poll(&end, 1, 60'000), 1);
   EXPECT_EQ(testing::Child("LookBriefly", look).Wait(), ETIMEDOUT);
