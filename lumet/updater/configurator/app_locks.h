@@ -58,8 +58,8 @@ class AppLocks final : public update_client::UpdateClient::Observer {
   void Take(Change change, Callback callback);
 
   // Returns the function with which an installer of the update client takes the lock. Call
-  // `ForEngine` before the update check. Otherwise the installer wouldn't notice that another
-  // installer has registered a newer version since that check. The application is unlocked when the
+  // `ForEngine` before the update check. Otherwise the installer wouldn't notice if another
+  // installer registers a newer version after the check. The application is unlocked when the
   // update client has registered the result.
   Installer::TakeLockCallback ForEngine(const std::string& app_id, bool heeds_cancel);
 

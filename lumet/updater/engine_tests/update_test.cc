@@ -209,7 +209,8 @@ TEST_F(UpdateTest, TheRecordSaysWhetherThePublisherMustHaveSigned) {
 }
 
 // The file "verified_contents.json" can be in a package's archive, which is signed, and also in the
-// package's header, which isn't signed.
+// package's header, which isn't signed. The file in the header must not replace the one in the
+// archive. If the file in the header is damaged, the update succeeds without it.
 TEST_F(UpdateTest, VerifiedContentsNeitherReplaceThoseOfTheArchiveNorFailAnUpdate) {
   const std::pair<Package, const char*> kCases[] = {
       {::testing::MakePackage({{"version", "2.0"}, {"_metadata/verified_contents.json", "signed"}},

@@ -17,10 +17,11 @@
 namespace updater {
 
 // Uploads batches of usage statistics. Stores the server's cookie and the end of the cooldown in
-// the prefs, and must be used on their sequence.
+// the prefs, and must be used on the sequence of the prefs.
 //
-// The `EventLogger` only has a weak pointer to this object. An event logger can exist for longer
-// than the prefs, and must not keep them open, since other processes may be waiting for their lock.
+// The `EventLogger` only has a weak pointer to this object. An `EventLogger` can still exist when
+// the prefs are to be closed, and must not keep them open, since other processes may be waiting for
+// the lock of the prefs.
 class LogUploader {
  public:
   // Creates a network fetcher, or returns null.

@@ -78,9 +78,9 @@ void TelemetryLogger::Transmit(base::OnceClosure done) {
   const base::Time now = base::Time::Now();
   events_in_transit_ = events_.size();
   VLOG(2) << "Transmitting " << events_in_transit_ << " events at " << now;
-  // Binds a weak pointer, because a reference might come too late. When the last reference is
-  // released, this object is destroyed in a later task on this sequence, even if there is a new
-  // reference by then. In the meantime, `cooldown_timer_` can still call this function.
+  // The callback gets no reference to this object, since the last reference may already have been
+  // released. Then a task on this sequence destroys this object, whether or not there are new
+  // references. Until that task runs, `cooldown_timer_` can still call this function.
   delegate_->DoPostRequest(BuildRequest(now),
                            base::BindOnce(&TelemetryLogger::OnResponseReceived,
                                           weak_factory_.GetWeakPtr(), std::move(done)));

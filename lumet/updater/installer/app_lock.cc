@@ -127,10 +127,10 @@ bool AppLock::IsInherited(UpdaterScope scope, std::string_view app_id) {
 AppLock::AppLock(base::ScopedFD folder, std::string name, base::ScopedFD file)
     : folder_(std::move(folder)), name_(std::move(name)), file_(std::move(file)) {}
 
-// Deletes the lock file before unlocking it, so that the next installer creates a new file. A
-// process that this installer has left running still has a descriptor of the deleted file, and may
-// have switched to an untrusted user. It can lock the deleted file again, but that keeps no
-// installer waiting.
+// Deletes the lock file before unlocking it, so that the next installer creates a new file. The
+// installer may have left a process running that has inherited a descriptor of the old file, and
+// that runs as an untrusted user. This process can lock the old file again, but no installer waits
+// for the old file any more.
 AppLock::~AppLock() {
   if (!file_.is_valid()) return;
   if (IsNamed(folder_, name_, file_.get())) unlinkat(folder_.get(), name_.c_str(), 0);

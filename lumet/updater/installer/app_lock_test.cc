@@ -145,8 +145,8 @@ TEST_F(AppLockTest, EndsWhenNoInstallerCanStillBeAtWork) {
   EXPECT_TRUE(next);
   EXPECT_FALSE(TryTake("notes"));
 
-  // If a killed background process has left lock files behind long ago, the next lock uses these
-  // files, but gets new timestamps.
+  // A killed background process may have left lock files behind long ago. `TryTake` then uses these
+  // files again, and gives them new timestamps.
   std::vector<base::FilePath> files;
   base::FileEnumerator(Folder(), false, base::FileEnumerator::NAMES_ONLY)
       .ForEach([&](const base::FilePath& file) { files.push_back(file); });

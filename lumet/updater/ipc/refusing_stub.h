@@ -8,9 +8,11 @@
 namespace updater {
 
 // Refuses the clients of a background process that has been started but can't work, for example
-// because it can't open the prefs. A client waits until the port of the process that it has started
-// exists. If the process simply exited, the client would wait until its timeout. So this class
-// offers the port and closes each connection immediately.
+// because it can't open the prefs.
+//
+// A client that has started a background process waits until the process offers its port. If the
+// process simply exited, the client would wait until its timeout. So this class offers the port and
+// closes each connection immediately.
 //
 // `on_refused` is posted for each refused client. The process must have a thread pool and an
 // `IpcSupportThread`.

@@ -46,9 +46,9 @@ class ServerConnection : public base::RefCountedThreadSafe<ServerConnection<Inte
     friend class ServerConnection;
 
     // Sends the call over `remote`. The callback for the reply may refer to this object without
-    // owning it, because the connection drops the callback before it destroys this object. If
-    // `Send` calls `Leave`, the connection no longer owns this object, so such a callback isn't
-    // allowed.
+    // owning it, because the connection drops the callback before it destroys this object. But if
+    // `Send` calls `Leave`, the connection no longer owns this object, and the callback must not
+    // refer to it.
     virtual void Send(ferry::Remote<Interface>& remote) = 0;
     // Called when the last attempt has failed. Reports the failure to the caller.
     virtual void GiveUp() = 0;

@@ -33,9 +33,9 @@ class Reporter : public base::RefCountedThreadSafe<Reporter> {
   }
 
   // Runs an operation, or queues it if the caller is an untrusted peer. When this process should
-  // exit soon (`Retirement::kSoon`), it only waits for an untrusted peer's operation while an
-  // installer is running. Otherwise the peer's proxy sends the call again, to the next background
-  // process.
+  // exit soon (`Retirement::kSoon`), it only waits for an untrusted peer's operation if an
+  // installer is running. In all other cases it exits, and the peer's proxy repeats the call with
+  // the next background process.
   void RunOrQueue(base::OnceClosure operation) {
     call_->SetDroppable(true);
     call_->RunOrQueue(std::move(operation));

@@ -31,7 +31,7 @@ std::string Ticket(const std::vector<std::pair<std::string, std::string>>& membe
 
 // Returns the text of a "Vordell.ticketstore" file, in the format that tickets.h describes.
 // `tickets` contains references to the tickets. `objects` contains the tickets themselves and their
-// strings, which references count from 2 on.
+// strings. The first of these objects has position 2 in the file's list of objects.
 std::string Store(const std::string& tickets, const std::string& objects, long root = 1) {
   return "<plist><dict><key>$top</key><dict><key>root</key>" + Ref(root) +
          "</dict><key>$objects</key><array>" + Text("$null") +

@@ -24,8 +24,8 @@ std::optional<base::FilePath> GetVordellDirectory(UpdaterScope scope);
 // user has no home directory.
 std::optional<base::FilePath> GetVordellAdminPath(UpdaterScope scope);
 
-// Creates the symbolic link to the shims, and the empty files in place of the launch jobs. Replaces
-// files that already exist at these paths. Logs its failures. Blocks.
+// Creates the symbolic link to the shims, and an empty file in place of each of the legacy
+// updater's launch jobs. Replaces whatever exists at these paths. Logs its failures. Blocks.
 void InstallLegacyShims(UpdaterScope scope);
 
 // Deletes what `InstallLegacyShims` has created, but keeps the file with the registrations. If

@@ -10,8 +10,8 @@
 namespace updater {
 namespace {
 
-// Returns `period`, but sometimes a little more. Otherwise, machines that have once sent a check at
-// the same time would always do so.
+// Returns `period`, but sometimes a little more. Otherwise, machines that happen to check for
+// updates at the same moment would do so every time.
 base::TimeDelta DrawCheckDelay(base::TimeDelta period) {
   return base::RandDouble() < 0.1 ? period * 1.2 : period;
 }

@@ -12,9 +12,10 @@
 namespace updater {
 
 // Returns the reason why the scope's updater should remove the registration of the application at
-// this path. Either the application no longer exists, or a user's updater finds out that root owns
-// the application, which means that the machine's updater updates it. Returns std::nullopt if there
-// is no reason, if the path is empty, or if the path can't be checked at the moment. Blocks.
+// `existence_checker_path`. Either the application no longer exists, or a user's updater finds out
+// that root owns the application, which means that the machine's updater updates it. Returns
+// std::nullopt if there is no reason, if the path is empty, or if the path can't be checked at the
+// moment. Blocks.
 std::optional<UninstallReason> GetUninstallPingReason(UpdaterScope scope,
                                                       const base::FilePath& existence_checker_path);
 

@@ -81,8 +81,8 @@ inline constexpr Rule kApplicationPolicies[] = {
     {kMinorRollout, kMinorRollout, OneOf<0, 1, 2>},
 };
 
-// A reference to a row of one of these tables, which can be created from the policy's key. The
-// compiler looks for the key in the table. Code with a key that isn't in the table doesn't compile.
+// Refers to a row of `kTable`. It can be created from the policy's key: the compiler looks for the
+// row with this key, and reports an error if there is none.
 template <const auto& kTable>
 class RuleIn {
  public:

@@ -73,8 +73,8 @@ void PolicyService::FetchIfEnrolled(int reason, bool is_enrolled) {
 }
 
 void PolicyService::Reload(int fetch_result) {
-  // `Load` can use an unretained pointer, because the reply holds a reference to this service. The
-  // reply also releases this reference on the service's own sequence.
+  // `Load` needs no reference to this service, since the reply holds one until `Load` has returned.
+  // The reply also releases this reference on the service's own sequence.
   base::ThreadPool::PostTaskAndReplyWithResult(
       FROM_HERE, kReadsFiles,
       base::BindOnce(&PolicyService::Load, base::Unretained(this), fetch_result),

@@ -56,8 +56,8 @@ class UpdateServiceImpl final : public UpdateService {
     base::OnceClosure check = base::BindOnce(&UpdateService::CheckForUpdate, active_, app_id,
                                              priority, policy_same_version_update, language,
                                              std::move(state_update), std::move(callback));
-    // `active_` refuses invalid IDs itself. Calls it immediately, since policies shouldn't be
-    // fetched for an invalid ID.
+    // If the ID is invalid, calls `active_` immediately, which refuses the call. Policies are only
+    // fetched for valid IDs.
     if (!IsValidAppId(app_id)) return std::move(check).Run();
     active_->FetchPolicies(PolicyFetchReason::kUserRequest,
                            base::BindOnce(&OnPoliciesFetched, std::move(check)));

@@ -116,8 +116,8 @@ void UpdateServiceImplImpl::MaybeInstallEnterpriseCompanionAppOTA(base::OnceClos
   if (!is_missing || std::exchange(has_tried_to_install_companion_, true))
     return std::move(next).Run();
   VLOG(1) << "Starting an OTA installation of the enterprise companion app.";
-  // Register version 0.0.0.0, even if a newer version is registered already. Otherwise the update
-  // server would offer no update if the registered version is still the newest one.
+  // The enterprise companion may be registered with the newest version, although its program is
+  // missing. Then the update server would offer no update. So register version 0.0.0.0.
   RegistrationRequest request;
   request.app_id = kCompanionAppId;
   request.version = kNullVersion;

@@ -14,8 +14,8 @@ constexpr char kNoKeysHash[] = "000000000000000000000000000000000000000000000000
 
 }  // namespace
 
-// The values for builds without a deployment. These servers don't exist, and nobody can sign
-// anything with these keys.
+// These values are used unless the CMake variable TARVEL_DEPLOYMENT names another file. The servers
+// don't exist, and nobody can sign anything with these keys.
 const Deployment kDeployment = {
     .update_url = "https://update.example.invalid/update",
     .browser_update_url = "https://browser.update.example.invalid/update",

@@ -31,7 +31,7 @@ struct RemoteLoggingCookie {
 
 // What the updater stores about the registered applications and about itself. For each application,
 // the prefs contain a record with the values that the update client needs. This class also stores
-// the updater's own values in these records. `RegistrationRequest` explains them.
+// the updater's own values in these records. `RegistrationRequest` explains the updater's values.
 //
 // Comparisons of IDs ignore ASCII case. Paths don't have to be valid UTF-8. Values that are
 // missing, or have the wrong type, are read as empty.

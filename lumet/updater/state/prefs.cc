@@ -64,8 +64,8 @@ void LetEverybodyRead(const base::FilePath& file, prefs::JsonPrefStore& store,
     VPLOG(1) << "Failed to set permissions on " << file;
 }
 
-// Returns the values in "prefs.copy". Returns std::nullopt if this file is missing or damaged.
-// There is never such a copy of local prefs.
+// Returns the values in "prefs.copy". Returns std::nullopt if this file is missing or damaged. Only
+// the global prefs have such a copy.
 std::optional<base::Value::Dict> ReadCopy(const base::FilePath& directory) {
   return prefs::ReadPrefFile(directory.Append(kPrefsCopyName));
 }
