@@ -67,9 +67,9 @@ std::vector<FilePath> FindSteps(const FilePath& source) {
     std::vector<FilePath> bundles;
     base::FileEnumerator(source, /*recursive=*/false, base::FileEnumerator::NAMES_ONLY, "*.app")
         .ForEach([&](const FilePath& path) { bundles.push_back(path); });
-    // There must be exactly one directory whose name ends with ".app". If there are only links or
-    // files with such names, the installation has to fail too, rather than succeed without
-    // installing a bundle.
+    // If there are files whose names end with ".app", exactly one of them must be a directory and
+    // not a link. Otherwise the installation has to fail, rather than succeed without installing a
+    // bundle.
     if (!bundles.empty() && std::ranges::count_if(bundles, IsRealDirectory) != 1) return {};
     std::ranges::copy_if(bundles, std::back_inserter(steps), IsRealDirectory);
   }
