@@ -23,12 +23,12 @@
 namespace updater {
 namespace {
 
-// An additional result of the registration. The service has accepted the values, but the
-// application has no version, and nothing will give it one.
+// A result in addition to those of `RegisterApp`: the service has stored the registration, but it
+// contains no version, so the application would never be updated.
 constexpr int kLacksVersion = INT_MIN;
 
-// Returns whether the application is still missing on the disk. Such an application gets its
-// version when it is installed.
+// Returns whether nothing exists yet at the application's path. Then the registration may lack a
+// version, because the application gets its version when it is installed.
 bool IsYetToBeInstalled(const RegistrationRequest& request) {
   const auto look = [](const base::FilePath& path) {
     return WalkTo(path, LastLink::kFollow) ? std::optional(true) : std::nullopt;

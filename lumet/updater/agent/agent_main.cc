@@ -32,9 +32,9 @@
 namespace updater {
 namespace {
 
-// Starts what the hourly job runs, in both scopes. The installed updaters can have another version
-// than this agent. Their output goes to /dev/null. Otherwise a program that reads the agent's
-// output would have to wait until they have ended as well.
+// Starts the work of the hourly job in both scopes. The output of the started processes goes to
+// /dev/null. If they inherited the agent's output, a program that reads this output would have to
+// wait until all of them have ended.
 void WakeUpdaters() {
   const base::ScopedFD nowhere(open("/dev/null", O_RDWR | O_CLOEXEC));
   for (const UpdaterScope scope : {UpdaterScope::kSystem, UpdaterScope::kUser}) {
@@ -117,7 +117,9 @@ int AgentMain(int argc, const char* const* argv) {
   InitLogging(geteuid() == 0 ? UpdaterScope::kSystem : UpdaterScope::kUser);
   base::StatisticsRecorder::Install();
   const ScopedThreadPool thread_pool("vordell");
-  // `ipc_thread` has to outlive all IPC clients, even those that belong to tasks which never ran.
+  // Declared before `main_thread_tasks`, so that it is destroyed later. Tasks that have never run
+  // are destroyed with `main_thread_tasks`, and may contain IPC clients, which still need this
+  // thread.
   const ferry::IpcSupportThread ipc_thread;
   const base::SingleThreadTaskExecutor main_thread_tasks;
   return base::MakeRefCounted<AppAgent>(ParseAgentArguments({argv + 1, argv + argc}))->Run();

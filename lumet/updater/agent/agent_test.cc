@@ -109,8 +109,8 @@ TEST_P(AgentTest, AnyOtherCommandLineWakesTheUpdatersWithoutWaitingForThem) {
   for (std::vector<std::string> argv : kCommandLines) {
     ASSERT_TRUE(base::WriteFile(seen, ""));
     ASSERT_TRUE(base::SetPosixFilePermissions(seen, 0666));
-    // `cat` reads until no process has the pipe open any more. So this would wait for the updaters
-    // if they had the agent's output.
+    // `cat` reads until no process has the pipe open any more. If the updaters inherited the
+    // agent's output, `cat` would also wait for them.
     argv.insert(argv.begin(),
                 {"/bin/bash", "-o", "pipefail", "-c", R"("$0" "$@" 2>&1 | cat)", agent.value()});
     const ScratchMachine::Outcome outcome = machine->Run(argv, OrdinaryUser());

@@ -14,9 +14,9 @@ namespace updater {
 //     void FirstTaskRun() override { Shutdown(0); }
 //   };
 //
-// All functions of a role run on the main thread. Except for `Initialize` and `Uninitialize`, they
-// must not block, and leave such work to the thread pool. Tasks on any thread may hold references
-// to the role.
+// All functions of a role run on the main thread. `Initialize` and `Uninitialize` may block. All
+// other functions must post blocking work to the thread pool. Tasks on any thread may hold
+// references to the role.
 class App : public base::RefCountedThreadSafe<App> {
  public:
   // Runs the role until it calls `Shutdown`, and returns its exit code. The calling thread has to
@@ -31,7 +31,7 @@ class App : public base::RefCountedThreadSafe<App> {
 
   UpdaterScope updater_scope() const { return scope_; }
 
-  // Ends the role once the tasks that are ready have run. If this is called several times, the
+  // Ends the role as soon as no task is ready to run. If this function is called several times, the
   // first exit code counts.
   void Shutdown(int exit_code);
 

@@ -47,24 +47,25 @@ void AddCrashKey(const char* name, std::string_view value) {
   base::SetCrashKeyString(base::AllocateCrashKeyString(name, base::CrashKeySize::k256), value);
 }
 
-// Stores the histograms of this process in a file that is mapped into its memory. If there can't be
-// such a file, they stay on the heap and are lost at the end.
+// Stores the histograms of this process in a file that is mapped into its memory, so that they
+// outlive the process. If the file can't be created, the histograms are lost when the process ends.
 void KeepHistogramsInFiles(const base::FilePath& directory) {
   constexpr char kName[] = "CrashKitMetrics";
   constexpr size_t kFileSize = 1 << 20;
-  // If the size of files is limited, writing beyond the limit fails, but doesn't kill the process.
+  // If the size of files is limited, a write beyond the limit sends this signal, which would kill
+  // the process. If the signal is ignored, only the write fails.
   signal(SIGXFSZ, SIG_IGN);
-  // Creates only the last folder of the path. If the install directory is missing, the updater has
-  // just been uninstalled, and nothing must come back.
+  // `mkdir` creates only the last folder of the path. If the install directory is missing, the
+  // updater has just been uninstalled, and the directory must not be created again.
   mkdir(directory.value().c_str(), 0700);
   if (base::GlobalHistogramAllocator::CreateWithActiveFileInDir(directory, kFileSize, 0, kName))
     base::GlobalHistogramAllocator::Get()->CreateTrackingHistograms(kName);
 }
 
-// Deletes the oldest reports until `kMaxReports` are left. The names of the files begin with the
-// time. `newest` has just been written, so reports with a later time are from a period when the
-// clock was wrong. They are deleted first. Otherwise they would always count as the newest, and
-// replace all others.
+// Deletes the oldest reports until `kMaxReports` are left. The file names begin with the time of
+// the report. `newest` has just been written. If the name of another report contains a later time,
+// the clock was wrong when that report was written. Such reports are deleted first. Otherwise they
+// would always count as the newest, and would never be deleted.
 void DeleteOldReports(const base::FilePath& directory, const base::FilePath& newest) {
   std::vector<base::FilePath> reports;
   base::FileEnumerator(directory, /*recursive=*/false, base::FileEnumerator::FILES)
@@ -75,15 +76,16 @@ void DeleteOldReports(const base::FilePath& directory, const base::FilePath& new
 }
 
 void KeepReport(const base::FilePath& directory, std::string_view report) {
-  // Creates only the last folder of the path. If the updater has just been uninstalled, its install
-  // directory must not come back.
+  // `mkdir` creates only the last folder of the path. If the install directory is missing, the
+  // updater has just been uninstalled, and the directory must not be created again.
   mkdir(directory.value().c_str(), 0700);
   const auto time = (base::Time::Now() - base::Time::UnixEpoch()).InMicroseconds();
   const base::FilePath path =
       directory.Append(base::StringPrintf("%lld-%d.txt", static_cast<long long>(time), getpid()));
   if (!base::WriteFile(path, report)) {
     PLOG(ERROR) << "A crash report can't be kept as " << path;
-    // Deletes the incomplete report, which would otherwise take the place of an older complete one.
+    // Deletes the incomplete report. Otherwise an older report, which is complete, would be deleted
+    // in its place when there are too many.
     base::DeleteFile(path);
     return;
   }

@@ -6,9 +6,11 @@
 namespace updater {
 
 // Sends log records to standard error, to the system log, and to the file "updater.log" in the
-// scope's install directory. All processes of the scope write to that file. When it is full, it
-// becomes "updater.log.old", and a new one begins. That is checked only here, so a process that
-// runs for a long time should call this function again. May block.
+// scope's install directory. All processes of the scope write to that file.
+//
+// If the file is larger than 1 MiB when this function is called, it is renamed to
+// "updater.log.old", and a new file begins. So a process that runs for a long time should call this
+// function again from time to time. May block.
 void InitLogging(UpdaterScope scope);
 
 }  // namespace updater

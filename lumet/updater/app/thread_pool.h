@@ -7,12 +7,13 @@
 
 namespace updater {
 
-// Creates and starts the thread pool of this process. It has one thread less than the machine has
-// processors, but at least three.
+// Creates and starts the thread pool of this process. The number of its foreground threads is the
+// number of processors minus one, but at least three.
 void InitializeThreadPool(const std::string& name);
 
-// Creates and starts the thread pool. The destructor waits for the tasks that must not be skipped,
-// and deletes the pool.
+// Creates and starts the thread pool of this process, and deletes it at the end of the scope. The
+// destructor waits until the running tasks have finished. Tasks that haven't started yet are
+// dropped, unless they were posted with `kBlockShutdown` (see `base::TaskShutdownBehavior`).
 class [[nodiscard]] ScopedThreadPool {
  public:
   explicit ScopedThreadPool(const std::string& name) { InitializeThreadPool(name); }

@@ -36,8 +36,8 @@ class HelperConnection : private base::MachPortWatcher {
 
   uid_t user() const { return caller_.identity.effective_uid(); }
 
-  // Sends the browser the right to send requests, and waits for the first one. Like the next two
-  // functions, it may call `OnClosed`, and with that destroy this object.
+  // Sends the browser the right to send requests, and waits for the first request. This function,
+  // `ReadRequest` and `Answer` may call `OnClosed`, which destroys this object.
   void Welcome();
   // Reads a request if one has arrived, and calls `OnRequest` with it. Must not be called while a
   // request is being carried out.

@@ -31,8 +31,8 @@ int Serve(int argc, const char* const* argv, base::ScopedMachReceiveRight port) 
   base::CommandLine::Init(argc, argv);
   base::InitLogging({});
   base::StatisticsRecorder::Install();
-  // Temporary folders contain this name. The updater has the same one, and so deletes what a killed
-  // helper has left.
+  // The names of temporary folders contain this id. The updater uses the same id, and deletes old
+  // temporary folders with it. So it also deletes those that a killed helper has left.
   base::SetBaseBundleID(kUpdaterBundleId);
   platform::ProvideCodeIdentities();
   const ScopedThreadPool thread_pool("UpdaterHelperThreadPool", /*threads=*/1);
@@ -61,7 +61,7 @@ int HelperMain(int argc, const char* const* argv) {
   base::ScopedMachReceiveRight port = platform::BootstrapAdopt();
   base::Pipe end;
   const pid_t parent = getpid();
-  // If there is no pipe or no child, this process serves the browsers itself.
+  // If the pipe or the child can't be created, this process serves the browsers itself.
   const pid_t child = end.read_end.is_valid() ? fork() : -1;
   if (child > 0) {
     port.reset();
@@ -71,9 +71,10 @@ int HelperMain(int argc, const char* const* argv) {
   if (child == 0) {
     // When the parent is stopped, the child has to end as well.
     if (prctl(PR_SET_PDEATHSIG, SIGTERM) != 0 || getppid() != parent) return 1;
-    // The unit file says "KillMode=process", so that systemd doesn't wait for all processes in the
-    // control group of the service. But the helper deletes that file at its end. So this process
-    // leaves the group.
+    // systemd must not wait for this process, which may never end entirely. While the service's
+    // unit file exists, its line "KillMode=process" ensures that. But the helper deletes the unit
+    // file before it ends, and then systemd waits for all processes in the service's control group.
+    // So this process leaves the group.
     if (port.is_valid()) base::JoinTopmostControlGroup();
   }
   const uint8_t exit_code = static_cast<uint8_t>(Serve(argc, argv, std::move(port)));

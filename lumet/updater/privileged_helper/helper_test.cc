@@ -137,8 +137,8 @@ TEST_P(HelperTest, ABrowserOnADiskThatDoesNotAnswerHoldsUpNoOther) {
                                  testing::SilentDisk::Requests::kTaken);
   if (!disk.is_mounted()) GTEST_SKIP() << "No disk may hang here.";
   ASSERT_NO_FATAL_FAILURE(StartHelper());
-  // The helper looks for this caller's seal in "Contents", beside the program. That is a link to
-  // the disk that doesn't respond.
+  // The helper looks for this caller's signature in the folder "Contents" beside the program. Here,
+  // "Contents" is a link to the disk that doesn't respond.
   const fs::path unreadable = Root() / "unreadable/caller";
   fs::create_directory(unreadable.parent_path());
   fs::copy_file(TEST_BROWSER, unreadable);
@@ -225,8 +225,8 @@ TEST_P(HelperTest, RefusesEverybodyWhenItIsNotSignedItself) {
   ScratchMachine::Finish(helper);
 }
 
-// The helper would leave one second after its first answer. It reads the second request right after
-// that answer, and the request takes two seconds.
+// Normally the helper ends one second after its answer. In this test, a second request has arrived
+// by then, and takes two seconds. The helper must finish it first.
 TEST_P(HelperTest, ARequestWithinTheLastSecondKeepsItAlive) {
   const TestBrowserBundle slow = BrowserThatInstallsWith("sleep 2; exit 3");
   ASSERT_NO_FATAL_FAILURE(StartHelper());

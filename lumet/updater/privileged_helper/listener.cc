@@ -10,8 +10,9 @@
 namespace updater {
 namespace {
 
-// The pause after a connection couldn't be accepted. Such a connection stays in the queue, and
-// keeps the port readable. Without the pause, the thread would try again all the time.
+// How long the thread sleeps after it has failed to accept a connection. The connection stays in
+// the queue and keeps the port readable, so without this pause the thread would try again all the
+// time.
 constexpr base::TimeDelta kPauseAfterFailure = base::Milliseconds(100);
 constexpr base::TimeDelta kCheckTimeout = base::Seconds(20);
 
@@ -24,9 +25,9 @@ std::optional<base::ProcessRequirement> BuildBrowserRequirement() {
       .Build();
 }
 
-// Returns whether the program of the process `caller` meets the requirement. That program may lie
-// on a file system that an untrusted user serves and that never responds. So the check has a
-// timeout.
+// Returns whether the program of the process `caller` meets the requirement. The check has a
+// timeout, because the program may lie on an untrusted user's file system (FUSE), which may never
+// respond.
 bool Meets(const base::ProcessRequirement& requirement, const platform::AuditToken& caller) {
   const auto check = [=](const base::FilePath&) {
     return std::optional(base::ProcessIsSignedAndFulfillsRequirement(requirement, caller));

@@ -18,8 +18,8 @@ namespace {
 constexpr base::TimeDelta kAcknowledgementDelay = base::Seconds(1);
 constexpr base::TimeDelta kSetupTimeout = base::Minutes(15);
 
-// Calls `SetupSystemUpdater` with a timeout, since the browser may lie on a file system that an
-// untrusted user serves and that never responds.
+// Calls `SetupSystemUpdater` with a timeout, because the browser may lie on an untrusted user's
+// file system (FUSE), which may never respond.
 int SetUpWithTimeout(const base::FilePath& browser_path, uid_t caller) {
   const auto set_up = [caller](const base::FilePath& path) {
     return std::optional(SetupSystemUpdater(path, caller));
@@ -111,8 +111,8 @@ void PrivilegedHelperServer::ShutdownIfIdle() {
 }
 
 void PrivilegedHelperServer::Uninitialize() {
-  // The helper closes its port last, when nothing can start the helper again. Otherwise a second
-  // process of it could begin while the files are being deleted.
+  // Deletes the helper's files before the port is closed. If the port were closed first, systemd
+  // could start a second helper process while the files are being deleted.
   RemoveInstallation();
   listener_.reset();
 }

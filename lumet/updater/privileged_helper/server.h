@@ -12,9 +12,9 @@
 
 namespace updater {
 
-// The role of the privileged helper: it accepts browsers, carries out their requests, and removes
-// the helper after the last one. helper_main.h describes the whole course. The main thread needs a
-// message pump of type kIO.
+// The role of the privileged helper. It accepts connections of browsers, carries out their
+// requests, and removes the helper from the machine after the last request. helper_main.h describes
+// all steps. The main thread needs a message pump of type kIO.
 class PrivilegedHelperServer : public App, private HelperConnection::Delegate {
  public:
   // `port` is the port that systemd has passed to the process. If it is invalid, the server

@@ -53,8 +53,8 @@ struct BrowserInfo {
   std::string version;
 };
 
-// Returns whether the id belongs to the updater, or to a program that the updater keeps for itself.
-// If a caller could register such an id with a very high version, that program would never be
+// Returns whether the id belongs to the updater itself, or to one of the programs that come with
+// it. If a caller could register such an id with a very high version, that program would never be
 // updated again.
 bool IsOfUpdaterFamily(const std::string& product_id) {
   return IsUpdaterOrCompanionOrHelperApp(product_id) ||
@@ -119,12 +119,12 @@ base::CommandLine RegisterCommand(const base::FilePath& updater, const BrowserIn
   return command;
 }
 
-// Runs a program and returns its exit code, or `not_run` if it couldn't be run. `purpose` is for
-// the log.
+// Runs a program and returns its exit code, or `not_run` if it couldn't be run. `purpose` is only
+// used in the log.
 //
-// The output is read until no process has it open any more. That doesn't take longer than the
-// program itself: the background process, which may live on, is started with its output going to
-// /dev/null.
+// Waits until no process can write to the program's output any more. This doesn't take longer than
+// the program itself. The program may leave the updater's background process running, but the
+// output of that process goes to /dev/null.
 int Run(const base::CommandLine& command, const char* purpose, SystemSetupResult not_run) {
   std::string output;
   int exit_code = 0;
@@ -136,8 +136,8 @@ int Run(const base::CommandLine& command, const char* purpose, SystemSetupResult
   return exit_code;
 }
 
-// Returns whether the bundle belongs to `caller` or to root. A folder of root's in which everybody
-// may write, such as /tmp, is not accepted as a bundle.
+// Returns whether the bundle belongs to `caller` or to root. Folders of root in which everybody may
+// write, such as /tmp, are not accepted as bundles.
 bool IsBundleOf(uid_t caller, const TreeEntry& browser) {
   return browser.owner == caller || (browser.owner == 0 && !(browser.mode & S_IWOTH));
 }

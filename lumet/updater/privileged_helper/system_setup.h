@@ -22,8 +22,8 @@ namespace updater {
 // path lead elsewhere (see `WalkTo`).
 int SetupSystemUpdater(const base::FilePath& browser_path, uid_t caller);
 
-// Installs the updater that the browser's bundle carries, for the System scope, and registers the
-// browser with it. `place` is the path of the bundle, as it is registered.
+// Installs the updater that the browser's bundle contains, for the System scope, and registers the
+// browser with it. `place` is the path of the bundle, which is stored in the registration.
 //
 // Fails if the browser's product id is one of the updater's own, or if the updater in the bundle is
 // larger than 1 GiB. `vdadmin`, which does the registration, checks the version, and whether

@@ -62,7 +62,8 @@ class SystemSetupTest : public testing::Test {
     return HandOverToRoot(WalkTo(bundle).value(), bundle, kBrowserUser);
   }
 
-  // Returns a folder in which nobody but root can move anything. In /tmp, others could.
+  // Returns a folder whose contents only root can move. In a folder below /tmp, other users could
+  // move them.
   fs::path RootsFolder() {
     if (!roots.IsValid()) {
       CHECK(roots.CreateUniqueTempDirUnderPath(base::FilePath("/var/lib")));
@@ -323,8 +324,10 @@ TEST_F(SystemSetupTest, AnotherMountIsNotEntered) {
   EXPECT_EQ(OwnerAndMode(browser.path() / "disk/file"), "65534 600");
 }
 
-// The folder outside of the bundle belongs to the caller, like the bundle. If it were somebody
-// else's, the function would leave it alone for that reason.
+// During the walk through the bundle, one thread keeps exchanging a folder of the bundle with a
+// link to `outside`, and another one keeps changing the bundle's mode. `outside` belongs to the
+// caller, like the bundle. If it belonged to somebody else, the function would refuse to change it
+// anyway, and the test would show nothing.
 TEST_F(SystemSetupTest, LinksLeadNowhereAndModesHoldWhateverIsDoneDuringTheWalk) {
   const fs::path outside = directory / "outside";
   Make(outside / "file", kBrowserUser, 0600);

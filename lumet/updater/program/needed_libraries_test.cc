@@ -47,8 +47,9 @@ TEST(NeededLibrariesTest, ShippedProgramsNeedOnlyThoseThatKeepTheirNames) {
   });
 }
 
-// Shared libraries may load their own copies of the libraries that are linked statically here. If
-// our programs exported those symbols, the shared libraries would use our copies instead.
+// Some libraries, such as ICU, are linked statically into our programs. The shared libraries that
+// our programs load may need their own copies of them. If our programs exported the symbols of ICU,
+// the shared libraries would use our copy instead.
 TEST(NeededLibrariesTest, ShippedProgramsKeepTheOthersToThemselves) {
   const std::regex carried(
       "GLOBAL +DEFAULT +[0-9]+ "

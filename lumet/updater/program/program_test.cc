@@ -50,8 +50,8 @@ class UpdaterProgramTest : public testing::FileFixture {
     RunAs(geteuid());
   }
 
-  // Chooses the user who runs the updater. Root can only serve the System scope, and other users
-  // only the User scope.
+  // Chooses the user who runs the updater, and with it the scope: root runs the updater of the
+  // System scope, and other users run that of the User scope.
   void RunAs(uid_t uid) {
     uid_ = uid;
     files_ = "tree";
@@ -178,8 +178,9 @@ TEST_F(UpdaterProgramTest, CrashHandlerKeepsTheHistogramsOfItsLastTwoRuns) {
 }
 
 #ifndef TARVEL_SANITIZE  // With a sanitizer, the programs use another heap.
-// The heap ends the process while it holds its lock. If the crash report allocated memory before it
-// is sent, this test would hang.
+// When the heap notices the double free, it ends the process while it holds the heap's lock. If the
+// crash reporter allocated memory before the report is sent, it would wait for this lock for ever,
+// and the test would hang.
 TEST_F(UpdaterProgramTest, ReportsADoubleFreeWithWhatTheHeapKnows) {
   EXPECT_EQ(Run({"--test-double-free"}).exit_code, -SIGILL);
   base::FileEnumerator reports(Path(files_ + "crash_reports"), /*recursive=*/false,

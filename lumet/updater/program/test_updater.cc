@@ -1,7 +1,8 @@
 // The updater for tests and demonstrations. It does what the installed program does, but below a
-// directory that stands in for "/", and it trusts other servers and keys. The file
-// "test_settings.json" beside the program names them (lumet/updater/testing/test_settings.h). It
-// also has some roles that only tests need. This program must never be installed on a real machine.
+// directory that stands in for "/", and it trusts other servers and keys. The directory, the
+// servers and the keys are named in the file "test_settings.json" beside the program (see
+// lumet/updater/testing/test_settings.h). The program also has some roles that only tests need. It
+// must never be installed on a real machine.
 
 #include <stdlib.h>
 
@@ -16,7 +17,7 @@
 namespace updater {
 namespace {
 
-// Ends at once, with the exit code that is the value of the switch.
+// Ends at once, with the exit code that is the value of the switch "test-exit".
 class AppTestExit : public App {
   ~AppTestExit() override = default;
   void FirstTaskRun() override {

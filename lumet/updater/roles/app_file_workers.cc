@@ -13,8 +13,8 @@ namespace {
 class AppPatchWorker : public AppServing<patch::FilePatcherImpl> {
   int Initialize() override {
     if (const int error = AppWorker::Initialize()) return error;
-    // The priority changes only now, since the parent gives the worker a limited time to take the
-    // channel.
+    // Lowers the priority only after the worker has connected to its parent. The parent waits for
+    // the connection only for a limited time, which a process with low priority could exceed.
     if (base::CommandLine::ForCurrentProcess()->HasSwitch(kPatchWorkerBackgroundSwitch))
       base::Process::Current().SetPriority(base::Process::Priority::kBackground);
     return 0;

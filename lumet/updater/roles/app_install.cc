@@ -40,8 +40,9 @@ base::scoped_refptr<base::SequencedTaskRunner> NewSequence() {
   return base::ThreadPool::CreateSequencedTaskRunner({base::MayBlock()});
 }
 
-// Names this version as the active one in the prefs, and sets "swapping". The background process of
-// this version finds "swapping" when it starts, and does the remaining steps.
+// Stores in the prefs that this version is the active one, and sets "swapping". When the background
+// process of this version starts, it finds "swapping" set, and completes the change (see
+// `SwapVersions` in app_server.cc).
 void ActivateThisVersion(UpdaterScope scope) {
   const base::scoped_refptr<GlobalPrefs> prefs = CreateGlobalPrefsInternal(scope);
   if (!prefs) return;
@@ -83,9 +84,10 @@ class AppInstall final : public App {
     return 0;
   }
 
-  // Repairs the active version if its files have the wrong modes or owners. Also finds out whether
-  // its program can still be started. If not, this version has to take its place. Without that
-  // check, this process would wait for minutes until the active version answers.
+  // Repairs the active version if its files have the wrong modes or owners. Then runs its program,
+  // to find out whether it can still be started. If it can't, sets `has_dead_active_version_`, and
+  // this version takes the place of the active one. Without this check, this process would wait for
+  // minutes for an answer from a program that can't run.
   int RepairActiveVersion() {
     const ActiveVersion active = ReadActiveVersion(updater_scope());
     if (active.program.empty()) return 0;
@@ -179,8 +181,9 @@ class AppInstall final : public App {
 
   void OnState(const UpdateState& state) { final_state_.Note(state); }
 
-  // Logs the reason of a failure, which also prints it to standard error. The log file alone isn't
-  // enough: an updater without any application uninstalls itself, and deletes the file.
+  // Logs the reason for a failure, which also prints it to standard error. The log file alone isn't
+  // enough: if no application is registered, the updater uninstalls itself, and deletes the log
+  // file.
   void FinishInstall(UpdateService_Result result) {
     result = final_state_.Judge(result);
     const UpdateState& last = final_state_.last();
@@ -191,7 +194,8 @@ class AppInstall final : public App {
     Shutdown(static_cast<int>(result));
   }
 
-  // Reports to the update server that the updater itself couldn't be installed, and ends the role.
+  // Ends the role with `exit_code`. First calls `UpdateClient::SendPing` to report the failure, but
+  // `SendPing` sends nothing for the updater (see `kUpdaterServerType`).
   void Fail(int exit_code) {
     NewSequence()->PostTask(
         FROM_HERE, base::BindOnce(&SendPing, updater_scope(), exit_code,

@@ -29,8 +29,8 @@ base::scoped_refptr<App> MakeAppNetWorker() {
 
 int DropNetWorkerPrivileges() {
   if (getuid() != 0 && geteuid() != 0) return 0;
-  // Takes the channel from the parent before the user changes. The parent gives it only to a
-  // process of its own user.
+  // Receives the IPC channel from the parent while this process still runs as root. The parent
+  // gives the channel only to a process that runs as the parent's user.
   base::MachPortRendezvousClient::GetInstance();
 
   const passwd* const nobody = getpwnam("nobody");

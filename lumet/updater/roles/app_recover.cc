@@ -33,8 +33,8 @@ void RegisterBrowser(PersistedData& data, const std::string& id) {
   data.RegisterApp({.app_id = id, .version = has_version ? version.GetString() : kNullVersion});
 }
 
-// Returns the records of all applications by their ids, except for the updater's own. They also
-// contain values that only later versions of the updater know.
+// Returns the records of all registered applications except the updater itself, by their ids. The
+// records are copied as a whole, including values that only newer versions of the updater know.
 base::Value::Dict CollectRecords(const PersistedData& data) {
   base::Value::Dict records;
   for (const std::string& id : data.GetAppIds()) {
@@ -68,8 +68,8 @@ int RunUninstaller(UpdaterScope scope) {
   return *exit_code;
 }
 
-// Runs the program of the installed updater. The uninstaller may have deleted the program of this
-// process.
+// Runs the installed copy of the updater's program, because the uninstaller may have deleted the
+// program of this process.
 int RunInstaller(UpdaterScope scope) {
   base::CommandLine install =
       MakeUpdaterCommandLine(*GetUpdaterExecutablePath(scope), kInstallSwitch, scope);
@@ -83,10 +83,10 @@ int RunInstaller(UpdaterScope scope) {
   return *exit_code;
 }
 
-// Writes the records back to the global prefs. A record that is in the prefs by now is newer, and
-// replaces the one in `records`: until the uninstaller had opened the prefs, applications could
-// still register. Everything is written at once, so the file contains all records even if this
-// process is killed.
+// Writes `records` back to the global prefs. Applications could still register after `records` was
+// read, until the uninstaller opened the prefs. So if the prefs contain a record of an application
+// by now, it is newer, and is kept instead of the one in `records`. Everything is written at once,
+// so the file contains all records even if this process is killed.
 void WriteBack(UpdaterScope scope, base::Value::Dict records, bool forgets_the_rest) {
   const base::scoped_refptr<GlobalPrefs> prefs = CreateGlobalPrefsInternal(scope);
   if (!prefs) return;
@@ -110,8 +110,8 @@ int ReinstallUpdater(UpdaterScope scope, base::Value::Dict records) {
 class AppRecover final : public App {
   ~AppRecover() override = default;
 
-  // Reads the applications' records. Then the prefs are closed again, since the child processes
-  // need their lock.
+  // Reads the applications' records. Then closes the global prefs again, because the child
+  // processes have to open them.
   int Initialize() override {
     if (!browser_id_) return kErrorTagParsing;
     const base::scoped_refptr<GlobalPrefs> prefs = CreateGlobalPrefsInternal(updater_scope());

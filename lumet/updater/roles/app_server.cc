@@ -38,14 +38,16 @@ namespace updater {
 namespace {
 
 constexpr int kTasksBetweenRotations = 64;
-// When another process waits for the global prefs, this process goes on for this long before it
-// ends. Clients that have had it started can make their first calls in that time.
+// When another process waits for the global prefs, this process goes on serving clients for this
+// long before it begins to exit. So clients that have just started this process can make their
+// first calls.
 constexpr base::TimeDelta kTimeForFirstCalls = base::Seconds(1);
 
-// Registers the application that a ticket of the legacy updater describes. If the application is
-// registered already, its record is newer than the ticket, and stays as it is. There is one
-// exception: a recovery may have registered a browser with nothing but an id and a version. In that
-// case the ticket adds the other values, unless the application that it describes has been deleted.
+// Registers the application that a ticket of the legacy updater describes (see legacy/tickets.h).
+// If the application is registered already, its record is newer than the ticket, and isn't changed.
+// There is one exception: a recovery may have registered a browser with only an id and a version.
+// Then the other values are taken from the ticket, unless the application to which the ticket
+// points has been deleted.
 void ImportTicket(PersistedData* data, const RegistrationRequest& ticket) {
   if (!data->IsRegistered(ticket.app_id)) return data->RegisterApp(ticket);
   if (!data->GetExistenceCheckerPath(ticket.app_id).empty() ||
@@ -72,9 +74,9 @@ bool SwapInNewVersion(UpdaterScope scope) {
   return error == 0;
 }
 
-// Makes this version the active one. This changes the link "Current" and the prefs. For as long as
-// the two may disagree, "swapping" is true in the prefs file. If the process is killed in that
-// time, the next one repeats all steps.
+// Makes this version the active one, by changing the link "Current" and the prefs. While these two
+// may disagree, "swapping" is true in the prefs file. If this process is killed during that time,
+// the next background process repeats all steps.
 bool SwapVersions(UpdaterScope scope, GlobalPrefs& global, LocalPrefs& local) {
   global.SetSwapping(true);
   if (!PrefsCommitPendingWrites(global.GetPrefService())) return false;
@@ -105,15 +107,15 @@ void RepairLegacyShims(UpdaterScope scope) {
 }
 
 // Begins new log files if the current ones have grown too large. Usually this happens at the start
-// of a process. But any user can keep this process running with calls that are logged, and would
-// fill the disk.
+// of a process. But any user can keep this process running by calling it again and again, and each
+// call is logged. So the process has to do it later as well, or the logs would fill the disk.
 void RotateLogs(UpdaterScope scope) {
   InitLogging(scope);
   InitHistoryLogging(scope);
 }
 
 // The state of this process's version. The table in app_server.h shows what the process does in
-// each.
+// each state.
 enum class VersionState {
   kOlder,      // Older than the active version.
   kCandidate,  // Newer than the active version, and not yet tested.
@@ -127,8 +129,8 @@ class AppServer final : public App {
   ~AppServer() override = default;
 
   int Initialize() override {
-    // The launcher always starts this role as the right user. So somebody has started it by hand,
-    // and it must not publish the service's port.
+    // The launcher always starts this role as the right user. If the user is wrong, a person has
+    // started this process by hand. It must not publish the service's port.
     if (WrongUser(updater_scope())) {
       VLOG(0) << kWrongUserMessage;
       return kErrorNoPrefs;
@@ -136,8 +138,9 @@ class AppServer final : public App {
     rotation_runner_ = base::ThreadPool::CreateSequencedTaskRunner({base::MayBlock()});
     const VersionState state = FindVersionState();
     if (!is_internal_ && !MayServeApps(state) && StartActiveServer()) return kErrorServerIdle;
-    // The port is published before this process waits for anything, such as the prefs. So there is
-    // only one process for each service, and all its clients wait for that one.
+    // Publishes the port before this process waits for anything, such as the prefs. If another
+    // process has published the port already, this process ends. So each service has only one
+    // process, and all clients wait for that process.
     if (!TakeName()) return kErrorServerIdle;
     first_task_ = ModeCheck(state);
     return 0;
@@ -153,16 +156,19 @@ class AppServer final : public App {
     VLOG(2) << "This version: " << own << ", active version: " << active_.version;
     if (own < active_.version) return VersionState::kOlder;
     if (own == active_.version && active_.is_settled) return VersionState::kActive;
-    // This version may be the active one already, but not settled: it was interrupted while it
-    // became active, or the link "Current" was changed later. Then it repeats the steps.
+    // If this version is the active one but isn't settled, a process was killed while it made this
+    // version active, or the link "Current" was changed later. `kQualified` makes this process
+    // repeat all steps of the change.
     if (own == active_.version || active_.program.empty()) return VersionState::kQualified;
     const base::scoped_refptr<LocalPrefs> local = CreateLocalPrefs(updater_scope());
     return local && local->GetQualified() ? VersionState::kQualified : VersionState::kCandidate;
   }
 
-  // Starts the background process of the active version, and returns whether that has worked. All
-  // versions use the same port for the public service. If this version took the port, any user
-  // could cut all clients off from the active version, by starting the launcher of this one.
+  // Starts the background process of the active version, and returns whether that has worked.
+  //
+  // All versions use the same port for the public service, and any user can run the launcher of any
+  // version. If another version published the port, clients couldn't reach the active version any
+  // more. So this version starts the active version's process instead.
   bool StartActiveServer() {
     const base::CommandLine command =
         MakeUpdaterCommandLine(active_.program, kServerSwitch, updater_scope());
@@ -183,7 +189,8 @@ class AppServer final : public App {
 
   FirstTask ModeCheck(VersionState state) {
     VLOG(2) << "ModeCheck";
-    // The process comes here only if the active version's process couldn't be started.
+    // `StartActiveServer` has failed. So this process offers the public service, but refuses to do
+    // any work.
     if (!is_internal_ && !MayServeApps(state)) return Serve(MakeInactiveUpdateService());
     if (state == VersionState::kOlder) return FirstTaskOfOlderVersion();
     if (state == VersionState::kCandidate) return FirstTaskOfCandidate();
@@ -192,7 +199,8 @@ class AppServer final : public App {
     base::scoped_refptr<GlobalPrefs> global = CreateGlobalPrefsUnlessUninstalled(updater_scope());
     if (!global) return FailWith(kErrorNoPrefs);
     // Another version may have become active while this process waited for the prefs. Then this
-    // process refuses its client, which has the active version's process started next.
+    // process closes the connection of its first client. The client tries again, which starts the
+    // process of the active version.
     state = FindVersionState();
     if (!MayServeApps(state)) return FailWith(kErrorServerIdle);
     if (state == VersionState::kQualified) {
@@ -210,8 +218,8 @@ class AppServer final : public App {
   }
 
   FirstTask FirstTaskOfOlderVersion() {
-    // If the active version isn't settled, "Current" may still lead to this version. Clients would
-    // find no updater if this version were deleted now.
+    // If the active version isn't settled, the link "Current" may still point to this version. If
+    // this version were deleted now, clients would find no updater.
     uninstalls_self_ = active_.is_settled;
     return Serve(MakeInactiveInternalService());
   }
@@ -225,8 +233,9 @@ class AppServer final : public App {
                                                base::BindOnce(&AppServer::OnNotQualified, this)));
   }
 
-  // Has this version deleted if a newer one is installed, which may work on this machine. Otherwise
-  // versions that don't work would pile up, and each would ask the update server again every hour.
+  // Runs when the test of this version has failed. If a newer version is installed, which may work
+  // on this machine, this version is deleted when the process ends. Otherwise versions that don't
+  // work would pile up, and each would send requests to the update server every hour.
   void OnNotQualified() {
     const base::ScopedAllowBlocking allow_blocking;
     uninstalls_self_ = IsInstalledBesides(updater_scope(), base::Version(GetUpdaterVersion()));
@@ -237,9 +246,9 @@ class AppServer final : public App {
       return Serve(MakeInternalService(base::BindRepeating(
           &UpdateServiceProxyFerryImpl::Create, updater_scope(), base::TimeDelta::Max())));
     }
-    // After 25 starts without any application, the updater uninstalls itself. Any user can have
-    // this process started. So only one start in each hour counts, as if the hourly job had made
-    // it. Otherwise a user could remove an updater that still waits for its first application.
+    // The updater uninstalls itself after 25 starts of this process if no application has ever been
+    // registered. But any user can start this process. So only the first start in each hour counts.
+    // Otherwise a user could quickly remove an updater that still waits for its first application.
     if (global->IsFirstServerOfHour()) server_starts_ = global->CountServerStarts();
     global->KeepCopy();
     global->NotifyWhenWanted(base::BindOnce(&AppServer::OnPrefsWanted, this));
@@ -283,8 +292,8 @@ class AppServer final : public App {
                       base::BindOnce(&AppServer::OnIdleTimeout, base::Unretained(this)));
   }
 
-  // Waits for one client, closes its connection, and ends the process. When that client tries
-  // again, it has a new process started, which may be able to serve.
+  // Waits for one client, closes its connection, and ends the process. The client then tries again,
+  // and starts a new process, which may be able to serve it.
   void RefuseFirstClient(int exit_code) {
     const auto stop = base::BindRepeating(&AppServer::StopServing, this, exit_code);
     refusing_stub_.emplace(address_, std::move(port_), stop);
@@ -318,10 +327,11 @@ class AppServer final : public App {
       VLOG(2) << "Server is idle.";
       return StopServing(kErrorServerIdle);
     }
-    // The process is old, but clients still call it. It ends as soon as it has finished their
-    // calls. Only a new process notices that this version has qualified, that another version is
-    // active now, or that the machine's settings have changed. Without this limit, any user could
-    // prevent that by calling all the time.
+    // The process has run for a long time, and clients still call it. It ends as soon as it has
+    // finished the calls that have already arrived. Otherwise any user could keep it running for
+    // ever by calling again and again. But only a new process notices that this version has
+    // qualified, that another version has become active, or that the machine's settings have
+    // changed.
     if (internal_stub_) internal_stub_->Retire(base::BindOnce(&AppServer::StopServing, this, 0));
     if (stub_) {
       stub_->Retire(Retirement::kAfterWaitingCalls,
@@ -344,17 +354,17 @@ class AppServer final : public App {
     stub_->Retire(Retirement::kSoon, base::BindOnce(&AppServer::StopWithWorkUnfinished, this));
   }
 
-  // Ends the process although calls of untrusted peers may still be running. The service that works
-  // on them is neither destroyed nor waited for. It stops when the process does.
+  // Ends the process although calls of untrusted peers may still be running. The service isn't
+  // destroyed, because it may still be working on these calls. They stop when the process ends.
   void StopWithWorkUnfinished() {
     static auto& kept = *new base::scoped_refptr<UpdateService>;
     kept = std::move(service_);
     StopServing(0);
   }
 
-  // Closes the service's port, and ends the process once the tasks that are ready have run. If the
-  // port stayed open, a call could still arrive between these tasks, and would be cut off in the
-  // middle. With the port closed, the client has the next process started instead.
+  // Closes the service's port, and ends the process as soon as no task is ready to run. If the port
+  // stayed open, another call could arrive in the meantime, and would be interrupted when the
+  // process ends. A client that finds the port closed starts the next process instead.
   void StopServing(int exit_code) {
     idle_timer_.Stop();
     stub_.reset();
@@ -368,8 +378,9 @@ class AppServer final : public App {
     if (config_) {
       FlushTelemetry();
       PrefsCommitPendingWrites(config_->PrefStore());
-      // The copy is written only if applications were added or removed. A power failure can damage
-      // the files that were written last. If both were written each time, both could be damaged.
+      // Updates the copy of the prefs only if applications were added or removed. A power failure
+      // can damage files that were written shortly before. If the prefs and their copy were always
+      // written together, both could be damaged.
       if (global_prefs_ && config_->UpdaterPersistedData()->GetAppIds() != apps_in_copy_)
         global_prefs_->KeepCopy();
       if (!is_internal_) UninstallIfUnused();
@@ -389,7 +400,8 @@ class AppServer final : public App {
   }
 
   // Starts an uninstaller if no application needs the updater any more. The uninstaller waits until
-  // this process has closed the global prefs, and then checks again whether that is still true.
+  // this process has closed the global prefs. Then it checks again that no application needs the
+  // updater.
   void UninstallIfUnused() {
     if (!ShouldUninstall(*config_, server_starts_)) return;
     const std::optional<base::FilePath> program = GetUpdaterExecutablePath(updater_scope());
@@ -406,13 +418,13 @@ class AppServer final : public App {
       base::CommandLine::ForCurrentProcess()->GetSwitchValueASCII("service") == "update-internal";
   const ServerAddress address_ = {updater_scope(), is_internal_ ? ServerAddress::Service::kInternal
                                                                 : ServerAddress::Service::kPublic};
-  // The published port of `address_`. Invalid once a stub has taken it.
+  // The published port of `address_`. Invalid once one of the stubs below has taken it.
   base::ScopedMachReceiveRight port_;
   ActiveVersion active_;
 
   FirstTask first_task_;
   // Uses the global prefs in the public service of the active version, and the local prefs in a
-  // candidate. Otherwise null.
+  // candidate. Null in all other processes.
   base::scoped_refptr<Configurator> config_;
   // Null except in the public service of the active version.
   base::scoped_refptr<GlobalPrefs> global_prefs_;
@@ -428,8 +440,9 @@ class AppServer final : public App {
   base::OneShotTimer idle_timer_;
   int tasks_running_ = 0;
   int tasks_since_rotation_ = 0;
-  // Runs `RotateLogs`, one call after the other. Any user can lock the log file, and then each call
-  // blocks for a second. On the thread pool alone, many calls could block all threads.
+  // Runs the calls of `RotateLogs` one after the other. Any user can lock the log file, and then
+  // each call blocks for a second. If several calls ran at the same time, they could block all
+  // threads of the pool.
   base::scoped_refptr<base::SequencedTaskRunner> rotation_runner_;
 };
 

@@ -37,12 +37,13 @@ constexpr int kServerStartsWithoutApps = 25;
 constexpr base::TimeDelta kUninstallerTimeout = base::Minutes(5);
 constexpr size_t kMaxLoggedOutput = 16 << 10;
 
-// Runs the uninstaller of another program or of another version. Waits for that process alone, and
-// not for others that it leaves running. Returns its exit code, or std::nullopt if it couldn't be
-// started or had to be killed after five minutes. `step` is for the log.
+// Runs the uninstaller of the enterprise companion or of another version of the updater. Waits for
+// the uninstaller itself, but not for processes that it leaves running. Returns its exit code, or
+// std::nullopt if it couldn't be started or had to be killed after five minutes. `step` is only
+// used in the log.
 std::optional<int> RunUninstaller(const char* step, const base::CommandLine& command) {
-  // The output isn't read through a pipe. A pipe would stay open for as long as any process that
-  // the uninstaller has started.
+  // The uninstaller writes its output to a file in memory instead of a pipe. If it leaves a process
+  // running, a pipe would stay open, and this process would wait for the end of the output.
   const base::ScopedFD output(memfd_create("output", MFD_CLOEXEC));
   base::LaunchOptions options;
   options.fds_to_remap = {{output.get(), STDOUT_FILENO}};
@@ -133,9 +134,9 @@ class AppUninstall final : public App {
 
   int Initialize() override {
     if (const int error = setup_lock_.Acquire(updater_scope())) return error;
-    // Another process may have uninstalled the updater while this one waited for the prefs.
-    // "uninstall-if-unused" must not create new prefs then: it would find no reason to uninstall in
-    // them, and would leave them on the disk.
+    // Another process may have uninstalled the updater while this one waited for the prefs. In this
+    // case, "uninstall-if-unused" must not create new prefs. Empty prefs contain no reason to
+    // uninstall, so the new file would stay on the disk.
     prefs_ = is_unconditional_ ? CreateGlobalPrefsInternal(updater_scope())
                                : CreateGlobalPrefsUnlessUninstalled(updater_scope());
     if (!prefs_) {
@@ -144,8 +145,8 @@ class AppUninstall final : public App {
     }
     config_ = base::MakeRefCounted<Configurator>(prefs_, GetExternalConstants(), updater_scope());
     reason_ = ReasonToUninstall();
-    // Writes all changes of the prefs now. Otherwise that could happen while the directory is being
-    // deleted.
+    // Writes all changes of the prefs now. Otherwise they could be written while the install
+    // directory is being deleted.
     PrefsCommitPendingWrites(prefs_->GetPrefService());
     return 0;
   }

@@ -5,29 +5,32 @@
 #include "lumet/updater/configurator/configurator.h"
 
 // The roles that remove the updater. They hold the setup lock of this version while they run. They
-// end with 42 if the user can't serve the scope, and with 75 if another process holds the lock.
+// end with the exit code 42 if they run as the wrong user for their scope (see `WrongUser`), and
+// with 75 if another process holds the lock.
 namespace updater {
 
-// Has "uninstall" work for a recovery, as described below.
+// With this switch, the role "uninstall" replaces the updater instead of removing it (see
+// `MakeAppUninstall`). The role "recover" uses it.
 inline constexpr char kForRecoverySwitch[] = "for-recovery";
 
 // The roles "uninstall" and "uninstall-if-unused". They remove the hourly job, all versions of the
 // updater with everything that `Uninstall` removes, and the updater's temporary files. In the
 // System scope they also uninstall the enterprise companion. The applications stay.
 //
-// "uninstall-if-unused" does nothing unless `ShouldUninstall` returns true. Both keep the global
-// prefs open meanwhile. They end with 1 if another process doesn't close the prefs in time.
+// "uninstall-if-unused" does nothing unless `ShouldUninstall` returns true. Both roles keep the
+// global prefs open while they run. They end with 1 if another process doesn't close the prefs in
+// time.
 //
-// If one step fails, the others are still carried out. Of several errors, the exit code is the
-// first in this list:
+// If one step fails, the others are still carried out. The exit code is the first error in this
+// list:
 // - 23 if the hourly job is still there
 // - the error of `Uninstall`
 // - 81 if another version is still there
 // - 80 if the enterprise companion couldn't be uninstalled
 //
-// With `kForRecoverySwitch`, this version is installed first. It stays, as do the hourly job and
-// the global prefs, and everything else is removed. If the installation fails, nothing is removed,
-// and the exit code is its error. Otherwise the exit code is 0.
+// With `kForRecoverySwitch`, "uninstall" first installs this version. Then it removes everything
+// except this version, the hourly job and the global prefs. If the installation fails, nothing is
+// removed, and the exit code is the error of the installation. Otherwise the exit code is 0.
 base::scoped_refptr<App> MakeAppUninstall();
 
 // The role "uninstall-self". Removes only the directory of this version.
@@ -36,8 +39,8 @@ base::scoped_refptr<App> MakeAppUninstallSelf();
 // Returns whether the updater should uninstall itself. Three conditions must hold:
 // - Only the updater's own programs are registered.
 // - No policy demands that an application is installed.
-// - There was an application before, or the background process has been started 25 times without
-//   any.
+// - An application was registered before, or the background process has been started 25 times and
+//   no application has ever been registered.
 bool ShouldUninstall(const Configurator& config, int server_starts);
 
 }  // namespace updater

@@ -13,7 +13,7 @@ base::scoped_refptr<App> MakeAppWake();
 
 // The role "wake-all". Starts the installed versions one after the other, and waits for each at
 // most ten minutes. Ends with 0 even if they fail, and with 12 if the scope has no install
-// directory, since the user has no home.
+// directory, because the user has no home directory.
 base::scoped_refptr<App> MakeAppWakeAll();
 
 }  // namespace updater

@@ -13,9 +13,9 @@ class AppWorker : public App {
  protected:
   ~AppWorker() override = default;
 
-  // Takes the channel from the parent. The parent gives it only to a process of its own user. So a
-  // worker that changes its user has to call `base::MachPortRendezvousClient::GetInstance` before
-  // that.
+  // Receives the IPC channel from the parent. The parent gives it only to a process that runs as
+  // the parent's user. So a worker that changes its user has to call
+  // `base::MachPortRendezvousClient::GetInstance` before that.
   int Initialize() override;
 
  private:

@@ -24,7 +24,7 @@ enum ExitCode : int {
   kErrorNoAnswer = 82,
 };
 
-// The message for a user who can't serve the scope. For example, only root serves the System scope.
+// The message for a process that runs as the wrong user for its scope (see `WrongUser`).
 inline constexpr char kWrongUserMessage[] =
     "The current user is not compatible with the current scope.";
 

@@ -6,8 +6,8 @@
 namespace updater {
 
 // Finds out whether an application was installed or updated. The result that the update service
-// returns doesn't tell: it is kSuccess even if the download or the installer has failed. But the
-// last state that the service has reported tells it.
+// returns doesn't show this: it is kSuccess even if the download or the installer has failed. But
+// the last state that the service has reported contains the failure.
 class FinalState {
  public:
   // Has to be called with each state that the service reports.

@@ -54,9 +54,9 @@ base::scoped_refptr<App> MakeAppInstallIfAskedFor() {
 // The roles of the program. If the command line has several of these switches, the first one in
 // this table counts.
 //
-// Some roles are for everybody, so the user isn't checked before they start. A recovery fails by
-// itself as the wrong user, since it can't open the global prefs. The background process checks its
-// user itself. The workers serve the process that has started them.
+// Some roles have `is_for_everybody` set although not every user can run them. "recover" fails for
+// the wrong user anyway, because it can't open the global prefs. "server" checks its user itself.
+// The workers only serve the process that has started them.
 constexpr Role kRoles[] = {
     {.switch_name = kForceInstallSwitch,
      .make = &MakeAppRecover,
@@ -82,8 +82,9 @@ constexpr Role kRoles[] = {
      .is_for_everybody = true},
 };
 
-// The switches by which the log names what has run. If the command line has several of them, the
-// first one in this list counts. If it has none, the log names the switch of the role.
+// When a process ends, it logs one of these switches, for example "UpdaterMain (--server) returned
+// 0." If its command line has several of them, the first one in this list is logged. If it has none
+// of them, the switch of the role is logged.
 constexpr const char* kNamedSwitches[] = {"windows-service",
                                           kCrashHandlerSwitch,
                                           kInstallSwitch,
@@ -204,8 +205,10 @@ int RunProcess(UpdaterScope scope, std::span<const Role> test_roles) {
 }
 
 // Replaces or deletes the installed versions that other users could have changed. Returns 0 or an
-// exit code. If a copy has replaced the bundle of this process, starts the program again from the
-// copy, since it needs the other files of its bundle.
+// exit code.
+//
+// If the bundle of this process has been replaced by a copy, its files are gone, but this process
+// may still need some of them. So it starts the program again, from the copy.
 int RepairBundlesAndStayInOne(UpdaterScope scope, const char* const* argv) {
   const base::FilePath program = base::GetExecutablePath();
   const int error = ReclaimVersions(scope);

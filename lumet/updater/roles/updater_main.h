@@ -20,7 +20,7 @@ struct Role {
   // and may return null.
   base::scoped_refptr<App> (*make_next)() = nullptr;
   // Whether any user may run the role. This is also true if the role checks the user itself. If it
-  // is false, the process ends with 42 when its user can't serve the scope (see `WrongUser`).
+  // is false, a process that runs as the wrong user for its scope (see `WrongUser`) ends with 42.
   bool is_for_everybody = false;
 };
 
