@@ -13,7 +13,8 @@ using testing::HasSubstr;
 
 class CrowdTest : public UpdaterFixture {
  protected:
-  // The installer of the application records each run.
+  // Publishes version 2.0 of an application. Its installer adds a line to the application's file
+  // "runs" each time it runs.
   void Publish(const std::string& app_id) {
     machine->PublishApp(app_id, "2.0", "echo installed >> \"$app/runs\"");
   }

@@ -100,8 +100,9 @@ bool DiskStepper::IsAvailable() {
 DiskStepper::DiskStepper(ScratchMachine& machine, const std::vector<std::string>& argv)
     : machine_(machine) {
   // A filter can't be removed again. So it is installed on a separate thread, which only starts the
-  // program. The system calls of that thread are held as well, and have to be answered until it has
-  // ended: with a sanitizer, even a thread that ends writes to pipes.
+  // program. The system calls of that thread are held as well, and have to be answered until the
+  // thread has ended. This includes the writes to pipes that a sanitizer makes at the end of a
+  // thread.
   constexpr int kNotYet = -2;
   std::atomic<int> listener = kNotYet;
   std::vector<sock_filter> code = MakeFilter(kCalls);
@@ -126,8 +127,8 @@ DiskStepper::DiskStepper(ScratchMachine& machine, const std::vector<std::string>
 
 std::optional<DiskStepper::Step> DiskStepper::Next() {
   const base::TimeTicks deadline = base::TimeTicks::Now() + kPatience;
-  // A single look at the processes isn't enough: while it lasts, a process can start another one
-  // and end, and neither is seen.
+  // Looks at the processes twice. While a process is starting another one and then ends, a single
+  // look could miss both of them.
   for (int quiet_looks = 0; quiet_looks < 2 && base::TimeTicks::Now() < deadline;) {
     AnswerCall(0);
     if (!WaitForCall())

@@ -10,8 +10,18 @@
 
 namespace updater {
 
-// What is written to pipes, sockets, the standard streams, the log or the event history doesn't
-// count as a step.
+// Runs a program on the test machine, and stops it before each change of the disk, which is called
+// a step. When the program or a process that it has started is about to write, flush, create,
+// rename or delete a file, the calling thread waits for the test. So a test can interrupt the
+// program at an exact step, however fast the machine is:
+//
+//   DiskStepper stepper(machine, command);
+//   while (std::optional<DiskStepper::Step> step = stepper.Next())
+//     if (IsTheRightMoment(*step)) machine.KillAll();
+//   ScratchMachine::Finish(stepper.program());
+//
+// Writes to pipes, sockets, the standard streams, the log and the event history don't count as
+// steps.
 class DiskStepper {
  public:
   struct Step {
@@ -27,8 +37,8 @@ class DiskStepper {
   DiskStepper(ScratchMachine& machine, const std::vector<std::string>& argv);
 
   // Lets the last step happen, and waits for the next one. Returns std::nullopt when all processes
-  // on the machine have ended, or after five minutes without a step. Until then the test must not
-  // wait for the processes in any other way, since they are stopped.
+  // on the machine have ended, or after five minutes without a step. Until then, the test must not
+  // wait for a process in any other way, because the process may be waiting for this function.
   std::optional<Step> Next();
   // Makes the last step fail with this errno value, instead of letting it happen.
   void Fail(int error);

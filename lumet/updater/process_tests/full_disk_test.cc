@@ -29,8 +29,9 @@ class ElasticDisk {
 
   bool is_mounted() const { return is_mounted_; }
 
-  // Makes the disk so small that it has no free space left. The kernel refuses that if a process
-  // has just used more space. Then the new size is calculated again.
+  // Shrinks the disk until it has no free space left. The kernel refuses the new size if a process
+  // has written something since the size was calculated. Then this function calculates the size
+  // again.
   void Fill() {
     struct statvfs info;
     do {

@@ -140,7 +140,7 @@ TEST_P(InstallTest, RefusesWhatCannotWork) {
   EXPECT_EQ(machine->RunUpdater(bundle, {"--install=colour=red", "--server"}).exit_code, 50);
   EXPECT_EQ(machine->RunUpdater(bundle, {"--install", "--app-id=notes\u00A0"}).exit_code, 50);
 
-  // Runs the roles in the scope that this user can't serve.
+  // Runs the roles as the wrong user for their scope.
   for (const char* const role : {"--install", "--update", "--uninstall", "--uninstall-self"}) {
     Texts command = {bundle.Append(GetExecutableRelativePath()).value(), role};
     if (!IsSystem()) command.push_back("--system");
@@ -154,8 +154,8 @@ TEST_P(InstallTest, RefusesWhatCannotWork) {
   EXPECT_EQ(machine->Run(recover).exit_code, 1);
   EXPECT_THAT(machine->InstalledVersions(), IsEmpty());
 
-  // Any user may run "--update-apps" in the System scope. But root has no updater of its own in the
-  // User scope.
+  // Any user may run "--update-apps" in the System scope, but root may not run it in the User
+  // scope.
   if (!IsSystem()) return;
   const ScratchMachine::Outcome outcome =
       machine->Run({bundle.Append(GetExecutableRelativePath()).value(), "--update-apps"});
@@ -199,8 +199,9 @@ TEST_P(InstallTest, LetsEverybodyReachTheUpdaterAgain) {
     const char* change;
     base::FilePath installer;
     bool is_updated = true;  // Whether the hourly job still updates.
-    // What `GetVersion` returns to another user once the hourly job has run. That job doesn't open
-    // the folders again, since an administrator may have closed them on purpose.
+    // What `GetVersion` returns to another user after the hourly job has run. If other users can't
+    // enter the updater's folders any more, the result is "invalid". The hourly job doesn't change
+    // that, because an administrator may have closed the folders on purpose.
     const char* answer = "invalid";
   } kCases[] = {{"chmod -R 777 Library", same, true, "10.0"},
                 {"chmod -R go-rwx Library", older},

@@ -61,8 +61,9 @@ class Image {
 
 class KillTest : public TrialFixture {
  protected:
-  // Has the hourly job update the application, and kills every process at `moment`. Returns false
-  // if the update is done before that moment comes, since the number of steps varies a little.
+  // Runs the hourly job, which updates the application, and kills all processes at `moment`. The
+  // number of steps varies a little, so the update may finish before `moment` comes. In this case,
+  // returns false.
   bool UpdateAndKillAt(std::optional<Moment> moment) {
     return UpdateAndKillWhen([moment](Moment now) { return now == moment; });
   }
@@ -94,8 +95,9 @@ class KillTest : public TrialFixture {
     EXPECT_THAT(RegisteredVersion(), testing::AnyOf(newest() - 1, WholeVersion()));
   }
 
-  // Runs the hourly job, and expects that it finishes the update. Unlike `ScratchMachine::Wake`,
-  // this doesn't make a check due: a check that was killed has to be due still.
+  // Runs the hourly job, and expects that it finishes the update. `ScratchMachine::Wake` would
+  // first make an update check due. This function doesn't, because the check must still be due
+  // after the update was killed.
   void ExpectNewAfterNextWake() {
     EXPECT_EQ(machine->RunUpdater(machine->Current(), {"--wake-all"}).exit_code, 0);
     EXPECT_EQ(WholeVersion(), newest());
@@ -131,8 +133,9 @@ TEST_P(KillTest, LeavesTheOldOrTheNewApplicationAndTheNextWakeFinishes) {
   UpdateAndKillAt(std::nullopt);
   const Texts tidy_disk = ListDisk();
 
-  // The moment just before the new bundle gets its final name, which a random choice rarely hits.
-  // If the old bundle had been moved away before that, the application would be missing now.
+  // First kills the update just before the new bundle gets its final name, because a random choice
+  // rarely hits this moment. If the updater had already moved the old bundle away, the application
+  // would be missing now.
   KillAndRecover(Stage::kExchange, 0);
   for (const Stage stage : StagesOfRounds(IsSystem())) {
     if (HasFailure()) return;

@@ -35,8 +35,8 @@ TEST_P(LifeTest, InstallsUpdatesReplacesItselfAndLeavesWithItsLastApplication) {
   ASSERT_EQ(machine->Wake().exit_code, 0);
   EXPECT_THAT(machine->InstalledVersions(), ElementsAre("10.0", "11.0"));
   EXPECT_EQ(machine->CurrentVersion(), "10.0");
-  // In the first two hours the new version qualifies and becomes the active one. In the third the
-  // old version is deleted.
+  // The first two runs of the hourly job test the new version and make it the active one. The third
+  // run deletes the old version.
   for (int wake = 0; wake < 3; ++wake) ASSERT_EQ(machine->Wake().exit_code, 0);
   EXPECT_THAT(machine->InstalledVersions(), ElementsAre("11.0"));
   EXPECT_EQ(machine->CurrentVersion(), "11.0");
@@ -75,8 +75,8 @@ TEST_P(LifeTest, LostPrefsEndNoUpdatesAndBringNoDeletedApplicationBack) {
   EXPECT_EQ(machine->AppVersion("notes"), "2.0");
   EXPECT_THAT(RegisteredApps(), ElementsAre("notes 2.0"));
 
-  // The copy of the prefs is renewed when a background process starts. So it contains version 2.0
-  // after this.
+  // A background process updates the copy of the prefs when it starts. So after another run of the
+  // hourly job, the copy contains version 2.0.
   ASSERT_TRUE(machine->WaitUntilQuiet());
   ASSERT_EQ(machine->Wake().exit_code, 0);
   lose_prefs();

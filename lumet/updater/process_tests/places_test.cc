@@ -94,9 +94,9 @@ TEST_P(PlacesTest, AUsersFolderLeadsRootNowhereElse) {
   PutAsUser(ann.Append("apps/anns.app/version"), "1.0");
   PutAsUser(ann.Append(kActives).Append("anns"), "");
   RegisterAt(ann.Append("apps/anns.app"), "anns");
-  // Eve had an application, too. Now she replaces her folder of applications by a link to a folder
-  // of root's. She does the same with a file that contains a version, and with the folder that
-  // records which applications are used.
+  // Eve had an application, too. Now she replaces the folder that contained it with a link to a
+  // folder that belongs to root. She also makes links in place of a file that contains a version,
+  // and of the folder that records which applications are used.
   PutAsUser(eve.Append("apps/eves.app/version"), "1.0");
   PutAsUser(eve.Append("Library/Tarvel/TarvelBrowserUpdate/x"), "");
   RegisterAt(eve.Append("apps/eves.app"), "eves");
@@ -122,8 +122,8 @@ TEST_P(PlacesTest, AUsersFolderLeadsRootNowhereElse) {
   EXPECT_EQ(machine->Run({"/usr/bin/find", ann.value(), "!", "-user", "nobody"}).output, "");
   EXPECT_FALSE(base::PathExists(ann.Append(kActives).Append("anns")));
   EXPECT_EQ(Read(roots_bundle.Append("version")), "root's");
-  // The updater has downloaded Notes and Ann's application. It can't install Eve's, so it must not
-  // download that again and again.
+  // The updater has downloaded "notes" and Ann's application. It can't install Eve's application,
+  // so it must not download it either.
   EXPECT_EQ(machine->server().downloads().size(), 2u);
   EXPECT_TRUE(base::PathExists(roots_file));
   EXPECT_TRUE(base::PathExists(shared.Append(kActives).Append("notes")));

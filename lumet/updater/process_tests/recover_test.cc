@@ -46,7 +46,7 @@ TEST_P(RecoverTest, WorksFromTheInstalledBundle) {
   EXPECT_EQ(Pref("updateclientdata.apps.browser.ecp"),
             "\"" + machine->AppPath("browser").value() + "\"");
 
-  // The copy of the bundle from which the recovery has worked is deleted as well.
+  // The recovery has left nothing on the machine that an uninstallation doesn't delete.
   EXPECT_EQ(machine->RunUpdater(machine->Current(), {"--uninstall"}).exit_code, 0);
   EXPECT_THAT(machine->Leftovers(), IsEmpty());
 }
@@ -122,8 +122,8 @@ TEST_P(RecoverTest, ReplacesALinkWithoutEmptyingItsTarget) {
   }
 }
 
-// Somebody may change the owner of too many folders by accident. The launcher then refuses to start
-// the updater.
+// An administrator may change the owner of too many folders by accident. The launcher then refuses
+// to start the updater, until "--update" or "--recover" repairs the owners.
 TEST_P(RecoverTest, TakesBackWhatHasBecomeSomebodyElses) {
   if (!IsSystem()) GTEST_SKIP() << "Only root can take files back";
   InstallWithNotes();
@@ -181,8 +181,9 @@ TEST_P(RecoverTest, LeavesAnUpdaterWithAllApplicationsWhenItIsKilled) {
   }
 }
 
-// The recovery is killed, but the uninstaller that it has started goes on. Then the updater is
-// complete, and the applications' records are only in the prefs file.
+// The recovery is killed, but the uninstaller that it has started goes on, and installs the new
+// version. The recovery can't write the applications' records back any more. So the uninstaller
+// must not delete them from the prefs file.
 TEST_P(RecoverTest, KeepsAllApplicationsWhenOnlyItsUninstallerLivesOn) {
   InstallWithNotes();
   const base::FilePath directory = machine->InstallPath("10.0").DirName();
@@ -249,8 +250,9 @@ TEST_P(RecoverTest, RemovesNothingWhenItCannotTakeItsPlace) {
   ASSERT_EQ(mkfifo(pipe.value().c_str(), 0644), 0);
   EXPECT_EQ(machine->RunUpdater(bundle, {"--recover"}).exit_code, 101) << "It can't be copied.";
 
-  // A background process has the prefs open, so the recovery has to wait for them. In the meantime
-  // its program is made unusable.
+  // A background process has the prefs open, so the recovery has to wait for them. In the meantime,
+  // the test makes the program of the recovery unusable. So the recovery can't start the
+  // uninstaller.
   const auto server = machine->Start(machine->UpdaterCommand(bundle, {"--server"}));
   ASSERT_TRUE(Says(server, "UpdaterPrefsImpl (global)"));
   const auto recover = machine->Start(machine->UpdaterCommand(bundle, {"--recover"}));

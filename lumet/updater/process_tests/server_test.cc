@@ -31,8 +31,9 @@ class ServerTest : public UpdaterFixture {
     return machine->RunUpdater(bundle, {"--server", "--service=" + service}).exit_code;
   }
 
-  // Installs version "11.0" beside the active one, and returns its directory. No client calls its
-  // background processes in these tests, so they wait only a moment for calls.
+  // Installs version "11.0" beside the active one, and returns its directory. Also makes all
+  // background processes end after a millisecond without a call, because no client calls them in
+  // these tests.
   base::FilePath InstallCandidate() {
     machine->settings().Set("idle_timeout_ms", 1);
     EXPECT_EQ(machine->RunUpdater(machine->MakeBundle("11.0"), {"--update"}).exit_code, 0);
@@ -152,8 +153,8 @@ TEST_P(ServerTest, NewerVersionLeavesTheWorkToTheActiveOneUntilItHasQualified) {
 TEST_P(ServerTest, AnswersAsInactiveOnlyForAWhileHoweverOftenItIsCalled) {
   InstallWithNotes();
   ASSERT_EQ(machine->RunUpdater(machine->MakeBundle("11.0"), {"--update"}).exit_code, 0);
-  // Makes the program of the active version unusable. Otherwise version 11.0 would start it, and
-  // not answer itself.
+  // Makes the program of the active version unusable. Otherwise version 11.0 would start that
+  // program, instead of serving the client itself.
   ASSERT_TRUE(base::SetPosixFilePermissions(
       machine->InstallPath("10.0").Append(GetExecutableRelativePath()), 0644));
   const testing::Child caller = StartPestering(machine->user(), "GetAppStates");
@@ -165,8 +166,9 @@ TEST_P(ServerTest, AnswersAsInactiveOnlyForAWhileHoweverOftenItIsCalled) {
 TEST_P(ServerTest, TakesNothingBackFromANewerVersionThatWasFaster) {
   InstallWithNotes();
   const ScratchMachine::Running faster = StartHeldUninstall(machine->Current(), {"--uninstall"});
-  // Version 11.0 is installed only now. The uninstaller deletes the versions in the order in which
-  // the file system lists them, and might have deleted this one before it was held.
+  // Installs version 11.0 only now, while the uninstaller is held. The uninstaller deletes the
+  // versions in the order in which the file system lists them. So if version 11.0 had been
+  // installed earlier, it might be deleted already.
   const Texts install = machine->UpdaterCommand(machine->MakeBundle("11.0"), {"--update"});
   ASSERT_EQ(machine->Run(install).exit_code, 0);
   SetPref("swapping", true);
@@ -237,8 +239,9 @@ TEST_P(ServerTest, OnlyTheFirstSwapImportsTheLegacyTickets) {
   EXPECT_EQ(RunServer(candidate, "update-internal"), 45);
   EXPECT_THAT(RegisteredApps(), ElementsAre("notes 2.0"));
 
-  // A recovery deletes the information that the tickets were imported, so they are imported again.
-  // But nobody updates the tickets, and their old versions must not replace the registered ones.
+  // A recovery deletes the entry which says that the tickets have been imported, so they are
+  // imported again. By then the versions in the tickets are old, and must not replace the
+  // registered ones.
   PutTicketOfNotes({{"version", "1.0"}});
   SetPref("converted_legacy_updaters", false);
   SetPref("swapping", true);
@@ -298,7 +301,8 @@ TEST_P(ServerTest, WaitsForItsFirstApplicationHoweverOftenItIsStarted) {
     Call(call, caller);
     ASSERT_TRUE(machine->WaitUntilQuiet());
   }
-  // One start counts if a new hour has begun during the test.
+  // Only the first start in each hour counts. So at most one of these starts counts, if a new hour
+  // has begun during the test.
   EXPECT_LE(std::stoi(Pref("server_starts")), 24);
   EXPECT_THAT(machine->InstalledVersions(), ElementsAre("10.0"));
 }
@@ -365,7 +369,8 @@ TEST_P(ServerTest, MakesRoomWithoutAnOrdinaryUsersDownload) {
   InstallWithNotes();
   const ScratchMachine::Running client = StartHeldUpdate(kNobody);
   const ScratchMachine::Running uninstall = StartHeldUninstall(machine->Current(), {"--uninstall"});
-  // If the process had finished the download, the history would also contain the end of the update.
+  // If the background process had finished the download before it ended, the history would also
+  // contain the end of the update.
   EXPECT_EQ(Count(R"("UPDATE")", "updater_history.jsonl"), 1);
   ReleaseUninstall();
   EXPECT_EQ(ScratchMachine::Finish(uninstall).exit_code, 0);
@@ -373,7 +378,8 @@ TEST_P(ServerTest, MakesRoomWithoutAnOrdinaryUsersDownload) {
 }
 
 TEST_P(ServerTest, LeavesWhenItIsOldHoweverOftenItIsCalledAndNobodyNotices) {
-  // No background process ends only because the client pauses between two calls.
+  // With this delay, a background process doesn't end when the client pauses between two calls. It
+  // only ends because it is old.
   machine->settings().Set("task_completion_delay_ms", 600'000);
   machine->settings().Set("idle_timeout_ms", 2000);
   InstallWithNotes();
@@ -389,8 +395,8 @@ TEST_P(ServerTest, LeavesWhenItIsOldHoweverOftenItIsCalledAndNobodyNotices) {
   while (expected.size() < answers.size()) expected += "10.0";
   EXPECT_EQ(answers, expected);
   ASSERT_TRUE(machine->WaitUntilQuiet());
-  // After 25 starts without an application, the updater would uninstall itself. No user must be
-  // able to bring that about.
+  // After 25 starts without any application, the updater uninstalls itself. A user must not be able
+  // to cause that by calling again and again.
   EXPECT_LE(std::stoi(Pref("server_starts")), starts + 1);
 }
 
@@ -401,7 +407,8 @@ TEST_P(ServerTest, InstallWaitsForWhoeverHasTheApplicationUpdated) {
   const ScratchMachine::Running install =
       machine->Start(machine->UpdaterCommand(machine->Current(), {"--install=appguid=notes"}));
   EXPECT_TRUE(Eventually([&] { return Count(R"("INSTALL")", "updater_history.jsonl") >= 3; }));
-  // When this later installation is done, the one of "notes" has begun, and waits for the update.
+  // Installs another application, "paint". When that is done, the installation of "notes", which
+  // was started earlier, has begun as well, and is waiting for the update.
   machine->PublishApp("paint", "1.0");
   EXPECT_EQ(Call({"Install", "paint"}), "kSuccess");
   machine->server().http().Release();
@@ -411,8 +418,9 @@ TEST_P(ServerTest, InstallWaitsForWhoeverHasTheApplicationUpdated) {
   EXPECT_EQ(machine->AppVersion("notes"), "2.0");
 }
 
-// If the updater began the installation, there would be a deadlock: the installation waits until
-// the running installer has ended, and that installer waits for the installation.
+// The installer of "notes" tries to install "notes". The updater must refuse that at once.
+// Otherwise there would be a deadlock: the new installation would wait until the running installer
+// has ended, and the installer would wait for the new installation.
 TEST_P(ServerTest, InstallerIsToldAtOnceThatItCannotInstallItsOwnApplication) {
   InstallWithNotes();
   std::string install;
@@ -473,8 +481,8 @@ TEST_P(ServerTest, OrdinaryUserCanHaveUpdatedButInstallsNothing) {
   EXPECT_EQ(Call({"Install", "paint"}, kNobody), "kPermissionDenied");
   EXPECT_EQ(Call({"RunInstaller", "notes", installer.DirName().value()}, kNobody),
             "kPermissionDenied");
-  // `CancelInstalls` has no answer. If the call reaches a background process that is just ending,
-  // the client doesn't notice it, and doesn't call again.
+  // `CancelInstalls` has no answer. If the call reaches a background process that is about to end,
+  // the call is lost, and the client doesn't notice that. So the test repeats the call.
   EXPECT_TRUE(Eventually([&] {
     Call({"CancelInstalls", "notes"}, kNobody);
     return machine->Log().find("CancelInstalls rejected (untrusted caller)") != std::string::npos;

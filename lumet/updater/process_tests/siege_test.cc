@@ -78,8 +78,8 @@ TEST_P(SiegeTest, HourlyJobUpdates) {
   Put(machine->AppPath("paint").Append("version"), "1.0");
   Register("paint", "1.0");
   machine->PublishApp("paint", "2.0");
-  // This version is a candidate. The other user starts its launcher as well, but it must not serve
-  // clients in place of the active version.
+  // Version 11.0 is a candidate. The other user starts its launcher as well, but version 11.0 must
+  // not serve clients in place of the active version.
   ASSERT_EQ(machine->RunUpdater(machine->MakeBundle("11.0"), {"--update"}).exit_code, 0);
   machine->MakeCheckDue();
   Besiege();
@@ -95,8 +95,9 @@ TEST_P(SiegeTest, NewVersionTakesOverAndTheOldOneGoes) {
   Besiege();
   for (int hour = 0; hour < 50 && machine->InstalledVersions().size() > 1; ++hour) {
     Run(machine->Current(), {"--wake-all"});
-    // Waits until the processes that run now have ended. Untrusted users can't keep a background
-    // process running for as long as an hour.
+    // The next run of the hourly job simulates the next hour. Untrusted users can't keep a
+    // background process running for so long. So waits until the processes that are running now
+    // have ended.
     const std::vector<pid_t> servers = machine->Processes();
     EXPECT_TRUE(Eventually([&] {
       return std::ranges::find_first_of(servers, machine->Processes()) == servers.end();

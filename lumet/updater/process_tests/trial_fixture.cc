@@ -14,8 +14,8 @@ namespace {
 namespace fs = std::filesystem;
 using Files = std::map<std::string, std::string>;
 
-// Returns the files of a version. Their random content can't be compressed, and takes several pages
-// of a disk.
+// Returns the files of a version. Their content is random, so it can't be compressed, and each file
+// takes up several blocks on the disk.
 Files FilesOfVersion(int version) {
   constexpr size_t kFileSize = 40'000;
   std::mt19937 random(version);

@@ -24,9 +24,9 @@ std::ostream& operator<<(std::ostream& out, Stage stage);
 // Returns the stage to which `step` belongs. `stage` is the stage of the step before it.
 Stage StageAt(const DiskStepper::Step& step, Stage stage);
 
-// For tests that disturb the update of the application "notes". Here it is a bundle without an
-// install script, so the updater itself puts it in place. Its versions are 1, 2, 3 and so on, and
-// each has different content in all files.
+// The base class of tests that disturb the update of the application "notes". In these tests,
+// "notes" is a bundle without an install script, so the updater itself puts the bundle in place.
+// The versions of "notes" are 1, 2, 3 and so on, and the content of each file differs between them.
 class TrialFixture : public UpdaterFixture {
  protected:
   void SetUp() override;
@@ -36,14 +36,15 @@ class TrialFixture : public UpdaterFixture {
   void PublishNextVersion();
 
   int newest() const { return newest_; }
-  // Returns the version of "notes" whose files are all on the disk, without any other file. Returns
-  // 0 if that is true of no version.
+  // Returns the version of "notes" that is completely on the disk, with all of its files and no
+  // others. Returns 0 if there is no such version.
   int WholeVersion();
   // Returns the registered version of "notes". Returns 0 if it isn't registered with its path.
   int RegisteredVersion();
 
   // Returns the sorted paths of everything in the scope's "Library" and beside the application.
-  // What has another name after each update is left out, or gets a fixed name.
+  // Some names change with each update. They are left out or replaced by a fixed name, so that the
+  // lists from before and after an update can be compared.
   Texts ListDisk();
 
  private:

@@ -71,7 +71,8 @@ TEST_P(UninstallTest, SaysThatAnotherVersionHasStayedAndNotThatItsProgramFailed)
   const testing::SmallDisk disk(machine->InstallPath("9.0/disk"));
   if (!disk.is_mounted()) GTEST_SKIP() << "This user can't mount a disk";
   EXPECT_EQ(Run("--uninstall"), 81);
-  // Moves the folder back to the path at which the disk in it can be unmounted.
+  // The uninstaller has renamed the install directory, but couldn't delete it, because `disk` is
+  // mounted in it. Restores the old name, so that the destructor of `disk` finds the mount point.
   const base::FilePath directory = machine->InstallPath("").StripTrailingSeparators();
   EXPECT_TRUE(base::Move(directory.DirName().Append(".TarvelBrowserUpdater.removed"), directory));
 }
@@ -105,8 +106,8 @@ TEST_P(UninstallTest, SaysWhatCouldNotBeRemoved) {
   const base::FilePath bundle = machine->MakeBundle("10.0");
   if (const testing::SmallDisk disk(machine->InstallPath("10.0/disk")); disk.is_mounted()) {
     EXPECT_EQ(machine->RunUpdater(bundle, {"--uninstall-self"}).exit_code, 16);
-    // The program is deleted first. So the next clean-up knows that nobody needs the rest of this
-    // version.
+    // The uninstaller deletes the program first. If the rest of the version can't be deleted, the
+    // next clean-up sees that the program is missing, and deletes the rest.
     EXPECT_FALSE(
         base::PathExists(machine->InstallPath("10.0").Append(GetExecutableRelativePath())));
   }
@@ -156,9 +157,9 @@ TEST_P(UninstallTest, IfUnusedBringsNothingBackAfterAnotherUninstall) {
   const ScratchMachine::Running first = StartHeldUninstall(machine->Current(), {"--uninstall"});
   const auto second = machine->Start(machine->UpdaterCommand(bundle, {"--uninstall-if-unused"}));
   ASSERT_TRUE(Says(second, "CreateGlobalPrefsInternal"));
-  // Simulates that the first uninstaller has deleted the program of the second one. The program
-  // isn't in the install directory, because the first uninstaller would then wait for the second
-  // one.
+  // Simulates that the first uninstaller has deleted the program of the second one. It can't really
+  // do that in this test, because the program isn't in the install directory. If it were, the first
+  // uninstaller would wait for the second one.
   ASSERT_TRUE(base::DeleteFile(bundle.Append(GetExecutableRelativePath())));
   ReleaseUninstall();
   EXPECT_EQ(ScratchMachine::Finish(first).exit_code, 0);

@@ -23,8 +23,9 @@ using testing::HasSubstr;
 constexpr uid_t kNobody = ScratchMachine::kNobody;
 constexpr int kReady = 3;
 
-// Sends a file to the machine's public service, in many connections. The arguments are the
-// machine's root and the path of the file. Returns 0 if the file was sent at least once.
+// Connects to the public service of the machine's updater many times, and sends a file through each
+// connection. The arguments are the machine's root and the path of the file. Returns 0 if the file
+// was sent at least once.
 TEST_CHILD(FileSender) {
   using namespace platform;
   base::SetMachineRootForTests(base::FilePath(argv[0]));
@@ -45,8 +46,9 @@ TEST_CHILD(FileSender) {
   return sent > 0 ? 0 : 1;
 }
 
-// Sends a file to the process that holds a lock, if that process can be called. The arguments are
-// the machine's root, the path of the file, and the name of the lock.
+// A process that holds a lock has published a port with the lock's name. Sends a file to that port,
+// if this user can connect to it. The arguments are the machine's root, the path of the file, and
+// the name of the lock.
 TEST_CHILD(FileLeaver) {
   using namespace platform;
   base::SetMachineRootForTests(base::FilePath(argv[0]));
@@ -66,7 +68,7 @@ INSTANTIATE_TEST_SUITE_P(, UntrustedPeerTest, testing::Values(UpdaterScope::kSys
                          testing::PrintToStringParamName());
 
 TEST_P(UntrustedPeerTest, FilesThatNeverCloseStopNeitherTheServerNorTheNextOne) {
-  // The background process still runs when the files arrive.
+  // With this delay, the background process is still running when the files arrive.
   machine->settings().Set("task_completion_delay_ms", 600'000);
   InstallWithNotes();
   const base::FilePath directory = machine->Path("hostile");

@@ -144,8 +144,8 @@ void UpdaterFixture::SetPref(std::string_view path, base::Value value) {
 }
 
 void UpdaterFixture::Put(const base::FilePath& path, std::string_view content, int mode) {
-  // Deletes the old file instead of writing into it. That would fail if the file is a program that
-  // a process still runs.
+  // Replaces the old file instead of writing to it. Writing would fail if the file is a program
+  // that a process is still running.
   ASSERT_TRUE(base::DeleteFile(path));
   std::vector<base::FilePath> made;
   for (base::FilePath step = path; !base::PathExists(step); step = step.DirName())

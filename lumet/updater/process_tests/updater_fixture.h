@@ -12,7 +12,7 @@
 
 namespace updater {
 
-// Steps that the tests of the roles have in common. Unless the comment says otherwise, each
+// Steps that the tests of the roles have in common. Unless a function's comment says otherwise, the
 // function returns when all processes of the updater have ended.
 class UpdaterFixture : public ScratchMachineFixture {
  protected:
@@ -46,8 +46,8 @@ class UpdaterFixture : public ScratchMachineFixture {
   std::string UpdatersOwnVersion();  // The updater's registered version, as JSON.
   void SetPref(std::string_view path, base::Value value);
 
-  // Writes a file. It belongs to the user who serves the scope, and so do the directories that had
-  // to be created for it.
+  // Writes a file. The file, and the directories that have to be created for it, belong to the user
+  // who runs the scope's updater.
   void Put(const base::FilePath& path, std::string_view content, int mode = 0644);
   static std::string Read(const base::FilePath& path);
 
@@ -57,14 +57,14 @@ class UpdaterFixture : public ScratchMachineFixture {
   // Installs a version "9.0" whose program is this shell script.
   void PutOtherVersion(const std::string& script);
 
-  // Installs an enterprise companion. With "--uninstall" it deletes itself, but reports a failure.
-  // It belongs to the user of this process, since the updater believes only one that belongs to
-  // root.
+  // Installs a script in place of the enterprise companion. When it is run with "--uninstall", it
+  // deletes itself, but reports a failure. Its owner is the user of this process, which is normally
+  // root: the updater ignores a companion that another user owns.
   base::FilePath PutCompanion();
 
-  // Starts a role that uninstalls, and returns when that role holds its locks and has come to
-  // version "9.0". There it waits until `ReleaseUninstall` is called. Versions other than its own
-  // may be deleted already: the file system decides which comes first.
+  // Starts a role that uninstalls other versions. Returns when the role holds its locks and has
+  // begun to uninstall version "9.0". It then waits until `ReleaseUninstall` is called. Some of the
+  // other versions may be deleted by then, because the file system decides on the order.
   ScratchMachine::Running StartHeldUninstall(const base::FilePath& bundle, Texts switches);
   void ReleaseUninstall();
 
