@@ -84,8 +84,8 @@ void KeepReport(const base::FilePath& directory, std::string_view report) {
       directory.Append(base::StringPrintf("%lld-%d.txt", static_cast<long long>(time), getpid()));
   if (!base::WriteFile(path, report)) {
     PLOG(ERROR) << "A crash report can't be kept as " << path;
-    // Deletes the incomplete report. Otherwise an older report, which is complete, would be deleted
-    // in its place when there are too many.
+    // Deletes the incomplete report. Otherwise it would count as one of the newest `kMaxReports`
+    // reports, and an older, complete report would be deleted instead.
     base::DeleteFile(path);
     return;
   }

@@ -9,9 +9,9 @@ namespace updater {
 //
 // 1. An administrator installs the helper. systemd starts it as soon as a process connects to its
 //    port. Root can also start it by hand.
-// 2. A browser that the helper's own team has signed asks for the setup (client.h), and the helper
-//    carries it out (system_setup.h). Several requests are carried out one after the other. If no
-//    request comes, the helper keeps running.
+// 2. A browser asks for the setup (client.h), and the helper carries it out (system_setup.h). The
+//    browser must be signed by the same team as the helper. Several requests are carried out one
+//    after the other. If no request comes, the helper keeps running.
 // 3. One second after its last answer, the helper accepts no more browsers. It deletes its systemd
 //    units, its program and the program's signature file, and returns 0.
 //

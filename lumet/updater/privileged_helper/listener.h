@@ -12,9 +12,9 @@
 namespace updater {
 
 // Accepts connections to the privileged helper's port. Checks the signature of each calling
-// program, and closes the connection unless the program is a browser that the helper's own team has
-// signed. Such a check may read gigabytes. So the checks run one after the other, on a thread of
-// the listener's own.
+// program, and closes the connection unless the program is a browser that is signed by the same
+// team as the helper. A check may have to read gigabytes. So the checks run one after the other, on
+// a separate thread that belongs to the listener.
 class HelperListener {
  public:
   using BrowserCallback = base::RepeatingCallback<void(platform::BootstrapClient)>;

@@ -95,8 +95,8 @@ TEST_P(PlacesTest, AUsersFolderLeadsRootNowhereElse) {
   PutAsUser(ann.Append(kActives).Append("anns"), "");
   RegisterAt(ann.Append("apps/anns.app"), "anns");
   // Eve had an application, too. Now she replaces the folder that contained it with a link to a
-  // folder that belongs to root. She also makes links in place of a file that contains a version,
-  // and of the folder that records which applications are used.
+  // folder that belongs to root. She also creates links in place of the file that contains a
+  // version, and of the folder that records which applications are used.
   PutAsUser(eve.Append("apps/eves.app/version"), "1.0");
   PutAsUser(eve.Append("Library/Tarvel/TarvelBrowserUpdate/x"), "");
   RegisterAt(eve.Append("apps/eves.app"), "eves");

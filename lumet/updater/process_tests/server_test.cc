@@ -64,8 +64,8 @@ class ServerTest : public UpdaterFixture {
                 base::CreateSymbolicLink(TicketStore(), TicketStore()));
   }
 
-  // Starts "--update-apps", and returns when the download of "notes" has come halfway. There it
-  // stops until the update server is released.
+  // Starts "--update-apps", and returns when half of the package of "notes" has been downloaded.
+  // The download then stops until the update server is released.
   ScratchMachine::Running StartHeldUpdate(std::optional<uid_t> as = std::nullopt) {
     machine->PublishApp("notes", "2.0");
     machine->server().SpoilNextDownload(testing::Fault::kHeldMidway);
@@ -301,8 +301,8 @@ TEST_P(ServerTest, WaitsForItsFirstApplicationHoweverOftenItIsStarted) {
     Call(call, caller);
     ASSERT_TRUE(machine->WaitUntilQuiet());
   }
-  // Only the first start in each hour counts. So at most one of these starts counts, if a new hour
-  // has begun during the test.
+  // Only the first start in each hour counts, and the installation has already started a background
+  // process. So one more start counts only if a new hour has begun during the test.
   EXPECT_LE(std::stoi(Pref("server_starts")), 24);
   EXPECT_THAT(machine->InstalledVersions(), ElementsAre("10.0"));
 }

@@ -96,8 +96,8 @@ TEST_P(SiegeTest, NewVersionTakesOverAndTheOldOneGoes) {
   for (int hour = 0; hour < 50 && machine->InstalledVersions().size() > 1; ++hour) {
     Run(machine->Current(), {"--wake-all"});
     // The next run of the hourly job simulates the next hour. Untrusted users can't keep a
-    // background process running for so long. So waits until the processes that are running now
-    // have ended.
+    // background process running for so long. So the test first waits until the processes that are
+    // running now have ended.
     const std::vector<pid_t> servers = machine->Processes();
     EXPECT_TRUE(Eventually([&] {
       return std::ranges::find_first_of(servers, machine->Processes()) == servers.end();

@@ -31,7 +31,7 @@ class TrialFixture : public UpdaterFixture {
  protected:
   void SetUp() override;
 
-  // Installs the updater, and has it install the first version of "notes".
+  // Installs the updater, which then installs the first version of "notes".
   void InstallWithNotesBundle();
   void PublishNextVersion();
 

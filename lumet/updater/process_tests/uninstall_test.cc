@@ -157,9 +157,9 @@ TEST_P(UninstallTest, IfUnusedBringsNothingBackAfterAnotherUninstall) {
   const ScratchMachine::Running first = StartHeldUninstall(machine->Current(), {"--uninstall"});
   const auto second = machine->Start(machine->UpdaterCommand(bundle, {"--uninstall-if-unused"}));
   ASSERT_TRUE(Says(second, "CreateGlobalPrefsInternal"));
-  // Simulates that the first uninstaller has deleted the program of the second one. It can't really
-  // do that in this test, because the program isn't in the install directory. If it were, the first
-  // uninstaller would wait for the second one.
+  // Simulates that the first uninstaller has deleted the program of the second one. In this test,
+  // that program lies outside the install directory. Otherwise the first uninstaller would wait for
+  // the second one.
   ASSERT_TRUE(base::DeleteFile(bundle.Append(GetExecutableRelativePath())));
   ReleaseUninstall();
   EXPECT_EQ(ScratchMachine::Finish(first).exit_code, 0);

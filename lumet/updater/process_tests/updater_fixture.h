@@ -63,8 +63,9 @@ class UpdaterFixture : public ScratchMachineFixture {
   base::FilePath PutCompanion();
 
   // Starts a role that uninstalls other versions. Returns when the role holds its locks and has
-  // begun to uninstall version "9.0". It then waits until `ReleaseUninstall` is called. Some of the
-  // other versions may be deleted by then, because the file system decides on the order.
+  // begun to uninstall version "9.0". The role then waits until `ReleaseUninstall` is called. It
+  // may have deleted some of the other versions by then, because the file system decides on the
+  // order.
   ScratchMachine::Running StartHeldUninstall(const base::FilePath& bundle, Texts switches);
   void ReleaseUninstall();
 

@@ -6,10 +6,12 @@
 namespace updater {
 
 // The role "recover", which repairs a broken updater. Its child processes replace the whole updater
-// with this version, and start it. All applications stay registered, with everything that their
-// records contain. The application that the switch "appguid" names is registered if it isn't yet.
-// Its version becomes that of the switch "browser-version". Without this switch, it keeps its
-// registered version, or is registered as out of date if it has none.
+// with this version, and start it.
+//
+// All applications stay registered, with everything that their records contain. If the switch
+// "appguid" names an application that isn't registered, it is registered as well. The switch
+// "browser-version" sets the version of this application. Without this switch, the application
+// keeps its registered version. If it has none, it is registered as out of date.
 //
 // If this process fails or is killed, there is still an updater, the old or the new one, with its
 // hourly job. The global prefs still contain the applications' records. Everything else in the

@@ -156,9 +156,9 @@ class AppServer final : public App {
     VLOG(2) << "This version: " << own << ", active version: " << active_.version;
     if (own < active_.version) return VersionState::kOlder;
     if (own == active_.version && active_.is_settled) return VersionState::kActive;
-    // If this version is the active one but isn't settled, a process was killed while it made this
-    // version active, or the link "Current" was changed later. `kQualified` makes this process
-    // repeat all steps of the change.
+    // If this version is the active one, `is_settled` is false here. Either a process was killed
+    // while it made this version active, or the link "Current" was changed later. `kQualified`
+    // makes this process repeat all steps of the change.
     if (own == active_.version || active_.program.empty()) return VersionState::kQualified;
     const base::scoped_refptr<LocalPrefs> local = CreateLocalPrefs(updater_scope());
     return local && local->GetQualified() ? VersionState::kQualified : VersionState::kCandidate;
@@ -218,8 +218,8 @@ class AppServer final : public App {
   }
 
   FirstTask FirstTaskOfOlderVersion() {
-    // If the active version isn't settled, the link "Current" may still point to this version. If
-    // this version were deleted now, clients would find no updater.
+    // If `is_settled` is false, the link "Current" may still point to this version. If this version
+    // were deleted now, clients would find no updater.
     uninstalls_self_ = active_.is_settled;
     return Serve(MakeInactiveInternalService());
   }

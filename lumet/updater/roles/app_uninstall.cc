@@ -59,8 +59,8 @@ std::optional<int> RunUninstaller(const char* step, const base::CommandLine& com
   return exit_code;
 }
 
-// Waits until `is_gone` returns true, but at most 20 seconds, and returns whether it did. An
-// uninstaller may leave its last steps to a child process.
+// Waits until `is_gone` returns true. Returns false if that takes longer than 20 seconds. This is
+// needed because an uninstaller may leave its last steps to a child process.
 bool WaitUntil(const auto& is_gone) {
   const base::TimeTicks deadline = base::TimeTicks::Now() + base::Seconds(20);
   while (!is_gone()) {

@@ -5,10 +5,10 @@
 
 namespace updater {
 
-// The role "update-apps". Has the background process update the registered applications one after
-// the other, and prints the progress to standard output. In the System scope, any user may run it.
-// The exit code is 0 even if updates have failed, 82 if no updater answers, and 42 if root runs it
-// in the User scope.
+// The role "update-apps". Asks the background process to update the registered applications one
+// after the other, and prints the progress to standard output. In the System scope, any user may
+// run this role. The exit code is 0 even if updates have failed, 82 if no updater answers, and 42
+// if root runs the role in the User scope.
 base::scoped_refptr<App> MakeAppUpdateApps();
 
 }  // namespace updater
