@@ -43,7 +43,7 @@ constexpr char kAdminTool[] =
 // signature is checked, so without a limit an untrusted user could fill root's disk. Real updaters
 // are much smaller.
 constexpr int64_t kMaxUpdaterSize = int64_t{1} << 30;
-// The number of bytes that `HandOverToRoot` copies at most.
+// The maximum number of bytes that `HandOverToRoot` copies.
 constexpr int64_t kMaxBrowserSize = int64_t{4} << 30;
 
 constexpr char kVersionKey[] = "VDVersion";

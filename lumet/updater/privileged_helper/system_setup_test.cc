@@ -40,8 +40,7 @@ class SystemSetupTest : public testing::Test {
     fs::create_directory(temporary);
     setenv("MAC_LUMORA_TMPDIR", temporary.c_str(), 1);
   }
-  // Restores the variable, so that later tests use the folder for temporary files that this test
-  // program has been given.
+  // Restores the folder for temporary files that was set when this test program started.
   void TearDown() override { setenv("MAC_LUMORA_TMPDIR", usual_temporary.c_str(), 1); }
 
   // Makes a browser whose updater and `vdadmin` are scripts that append their arguments to the file

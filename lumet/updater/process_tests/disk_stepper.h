@@ -26,8 +26,9 @@ class DiskStepper {
  public:
   struct Step {
     bool is_rename = false;
-    // The file that is written or flushed. For other system calls, the directory to which the name
-    // is relative. Empty for system calls without such a directory.
+    // The path of the file that is written or flushed. In a step that creates, renames or deletes a
+    // file, the directory whose descriptor was passed to the system call, or an empty string if
+    // none was passed.
     std::string place;
   };
 

@@ -65,10 +65,10 @@ TEST_P(LifeTest, LostPrefsEndNoUpdatesAndBringNoDeletedApplicationBack) {
   ASSERT_TRUE(base::DeleteFile(machine->AppPath("paint")));
   ASSERT_EQ(machine->Wake().exit_code, 0);
   lose_prefs();
-  // The copy of the prefs contains the time of the last check, and the next check wouldn't be due
-  // yet. With the date set back by a day, the last check lies in the future, and is ignored.
-  // Setting the date forward would also make the check due. But then a file that is just being
-  // written would count as old, and be deleted.
+  // The copy of the prefs contains the time of the last update check, so the next check isn't due
+  // yet. If the date is set back by a day, the last check lies in the future, and is ignored.
+  // Setting the date forward would also make a check due. But then the updater would take a file
+  // that is just being written for an old one, and delete it.
   machine->LetDaysPass(-1);
   machine->PublishApp("notes", "2.0");
   ASSERT_EQ(machine->Wake().exit_code, 0);

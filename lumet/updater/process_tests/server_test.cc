@@ -259,8 +259,8 @@ TEST_P(ServerTest, TicketCompletesABrowserThatARecoveryHadToRegister) {
   const base::FilePath bundle = machine->MakeBundle("10.0");
   const base::FilePath place = machine->AppPath("notes"), other = machine->AppPath("other");
   for (const base::FilePath& app : {place, other}) Put(app.Append("version"), "");
-  // Runs a recovery while there is a ticket for `app`. Returns the registered version, path and key
-  // of the channel tag.
+  // Runs a recovery while there is a ticket for `app`. Returns what is registered for "notes"
+  // afterwards: the version, the path, and the key of the channel tag.
   const auto recover_with_ticket_for = [&](const base::FilePath& app) {
     PutTicketOfNotes(
         {{"version", "1.0"}, {"xcpath", app.value()}, {"tag-key", app.BaseName().value()}});

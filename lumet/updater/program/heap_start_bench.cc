@@ -21,7 +21,7 @@ int main() {
   std::filesystem::copy_file(WITHOUT_SHIM, root / "other");
   std::ofstream(root / "test_settings.json") << "{\"root\": " << root << "}";
 
-  // Only root can run the updater of the System scope, and only other users that of the User scope.
+  // Root runs the updater of the System scope, and other users run that of the User scope.
   const char* const scope = geteuid() == 0 ? "--system" : nullptr;
   const auto run = [&](const char* name) {
     const long peak = partition_arena::RunProgram((root / name).c_str(), "--test-exit", scope);
