@@ -11,6 +11,6 @@
 extern "C" const char* __tsan_default_suppressions() {
   return "called_from_lib:libc.so.6\n"
          "race_top:close\n"
-         "race:DoWorkApart\n"
+         "race:RunWithOwnDescriptors\n"
          "race:lumet/updater/bundle/with_timeout.cc\n";
 }

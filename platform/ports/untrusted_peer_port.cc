@@ -23,9 +23,9 @@
 namespace platform {
 namespace {
 
-// The arguments of `DoWorkApart`, which runs `work` on a thread with its own table of descriptors.
-// This table contains copies of `kept`. `has_left` tells the starting thread whether the table
-// could be created.
+// The arguments of `RunWithOwnDescriptors`, which runs `work` on a thread with its own table of
+// descriptors. This table contains copies of `kept`. `has_left` tells the starting thread whether
+// the table could be created.
 struct ThreadTask {
   std::vector<int> kept;
   std::function<void()> work;
@@ -34,7 +34,7 @@ struct ThreadTask {
 
 // The main function of a thread with its own table of descriptors. cmake/thread_sanitizer.cc refers
 // to this function by its name.
-void* DoWorkApart(void* argument) {
+void* RunWithOwnDescriptors(void* argument) {
   const std::unique_ptr<ThreadTask> task(static_cast<ThreadTask*>(argument));
   const bool has_left = base::LeaveDescriptorTable(task->kept);
   task->has_left.set_value(has_left);
@@ -49,7 +49,7 @@ bool StartThreadWithOwnTable(std::vector<int> kept, std::function<void()> work) 
   std::unique_ptr<ThreadTask> task(new ThreadTask{std::move(kept), std::move(work)});
   std::future<bool> has_left = task->has_left.get_future();
   pthread_t thread;
-  if (pthread_create(&thread, nullptr, &DoWorkApart, task.get()) != 0) return false;
+  if (pthread_create(&thread, nullptr, &RunWithOwnDescriptors, task.get()) != 0) return false;
   (void)task.release();
   pthread_detach(thread);
   return has_left.get();
