@@ -53,7 +53,7 @@ const char* WakeJobLabel(UpdaterScope scope) {
 // program would pass for a script that succeeds.
 constexpr char kWakeScript[] =
     R"(for updater in "$0"/Current/"$1" "$0"/[0-9]*/"$1"; do )"
-    R"(test -s "$updater" && "$updater" --wake-all $2 && exit; done; exit 1)";
+    R"(test -s "$updater" && "$updater" --wake-all && exit; done; exit 1)";
 
 // The same for the machine's updater, also after somebody else has owned the install directory, or
 // the way there, and made use of that. Root's own copy of the program ($3) first gives everything
