@@ -1,4 +1,5 @@
-// What is left when all processes are killed in the middle of a setup, a swap or a recovery.
+// Kills all processes in the middle of an installation, of a takeover by a new version, or of a
+// recovery. Then checks that the next process repairs what is left.
 
 #include <poll.h>
 #include <signal.h>
@@ -15,11 +16,13 @@ namespace {
 
 constexpr char kLauncher[] = "TarvelBrowserUpdater.app/Contents/Helpers/launcher";
 constexpr int kRounds = 4;
-// It writes the prefs, replaces the link and writes the prefs again, each in two steps.
+// A takeover writes the prefs, replaces the link "Current", and writes the prefs again. Each time,
+// a new name appears for the new file and once more when it is renamed.
 constexpr int kChangesOfASwap = 6;
 
-// The steps that matter take milliseconds, which a random time would miss. So the moment is counted
-// in changes: names that appear in the install directory.
+// Chooses the moment of the kill by counting changes, which are names that appear in the install
+// directory. The important steps take only milliseconds, so a kill after a random time would miss
+// them.
 class KilledSetupTest : public ScratchMachineFixture {
  protected:
   void SetUp() override {
@@ -31,7 +34,8 @@ class KilledSetupTest : public ScratchMachineFixture {
     return machine->RunUpdater(bundle, {role}).exit_code;
   }
 
-  // Kills at the given change or, if that comes first, when the command ends.
+  // Runs a command, and kills all processes at the given change, or when the command ends if that
+  // comes first.
   void RunAndKill(const std::vector<std::string>& command, int last_change) {
     const base::ScopedFD watch(inotify_init1(IN_CLOEXEC));
     EXPECT_GE(inotify_add_watch(watch.get(), machine->InstallPath().value().c_str(),
@@ -42,7 +46,8 @@ class KilledSetupTest : public ScratchMachineFixture {
     int changes = 0;
     std::vector<pid_t> victims;
     for (bool is_time = false; !is_time;) {
-      victims = machine->Processes();  // Beforehand: it takes longer than a step.
+      // Finding the processes takes longer than a step, so it is done before the change comes.
+      victims = machine->Processes();
       pollfd waiting[] = {{watch.get(), POLLIN}, {ended.get(), POLLIN}};
       poll(waiting, std::size(waiting), /*timeout=*/20);
       if (waiting[0].revents) changes += CountEvents(watch.get());
@@ -63,12 +68,14 @@ class KilledSetupTest : public ScratchMachineFixture {
     return count;
   }
 
-  // One from each round's share of the changes.
+  // Divides the changes into as many parts as there are rounds. Returns a random change from the
+  // part that belongs to `round`.
   int DrawChange(int round, int changes) {
     return 1 + static_cast<int>((round * changes + random_() % changes) / kRounds);
   }
 
-  // A bundle that is there at all satisfies its launcher, and "Current" leads to one.
+  // Checks that each installed bundle is complete, so that its launcher accepts it, and that
+  // "Current" leads to one of them.
   void ExpectNothingHalfDone() {
     for (const std::string& version : machine->InstalledVersions()) {
       const base::FilePath directory = machine->InstallPath(version);
@@ -98,10 +105,12 @@ TEST_P(KilledSetupTest, TheNextInstallMendsAFirstOne) {
   const base::FilePath bundle = machine->MakeBundle("10.0");
   const std::vector<std::string> install = machine->UpdaterCommand(bundle, {"--install"});
   machine->PublishApp("notes", "1.0");
-  // The version's directory, that of crash reports, the prefs in two steps, and then a swap.
+  // These names appear: the version's directory, the directory of crash reports, the prefs (two
+  // changes), and then those of a takeover.
   constexpr int kChanges = 4 + kChangesOfASwap;
   for (int round = 0; round < kRounds && !HasFailure(); ++round) {
-    ASSERT_EQ(Run(bundle, "--test"), 0);  // Makes the directory to watch.
+    // Creates the install directory, which `RunAndKill` watches.
+    ASSERT_EQ(Run(bundle, "--test"), 0);
     const int change = DrawChange(round, kChanges);
     SCOPED_TRACE(testing::Message() << "killed at change " << change);
     RunAndKill(install, change);
@@ -123,7 +132,7 @@ TEST_P(KilledSetupTest, TheNextWakeMendsASwap) {
     const std::string version = "11." + std::to_string(round);
     const base::FilePath installed = machine->InstallPath(version);
     ASSERT_EQ(Run(machine->MakeBundle(version), "--update"), 0);
-    // A version that has qualified takes over as soon as it is called.
+    // Makes the version qualified, so that it takes over as soon as it runs.
     ASSERT_EQ(machine
                   ->Run({"/bin/sh", "-c", R"(echo '{"qualified": true}' > "$0")",
                          installed.Append("prefs.json").value()})
@@ -145,11 +154,11 @@ TEST_P(KilledSetupTest, TheNextWakeMendsASwap) {
 }
 
 TEST_P(KilledSetupTest, TheNextWakeMendsARecovery) {
-  constexpr int kChanges = 16;  // As they were counted.
+  constexpr int kChanges = 16;  // The number of changes that were counted in a recovery.
   machine->PublishApp("notes", "1.0");
   ASSERT_EQ(Run(machine->MakeBundle("10.0"), "--install=appguid=notes"), 0);
   for (int round = 0; round < kRounds && !HasFailure(); ++round) {
-    // By an older version, and then by a newer one.
+    // An older version and a newer one do the recovery in turn.
     const base::FilePath bundle = machine->MakeBundle(round % 2 == 0 ? "9.0" : "10.0");
     const int change = DrawChange(round, kChanges);
     SCOPED_TRACE(testing::Message() << "killed at change " << change);

@@ -30,15 +30,15 @@
 namespace updater {
 namespace {
 
-// Empty for all but links.
+// Returns the target of a symbolic link, or an empty path if `name` isn't one.
 base::FilePath TargetOf(int directory, const base::FilePath& name) {
   char target[PATH_MAX];
   const ssize_t length = readlinkat(directory, name.value().c_str(), target, sizeof(target));
   return base::FilePath(std::string(target, length > 0 ? static_cast<size_t>(length) : 0));
 }
 
-// Returns whether a process, which /proc shows in the folder `process`, works in "Library" or
-// below, or has something open there.
+// Returns whether the working directory or an open file of a process is `library` or lies below it.
+// `process` is the folder of the process in /proc.
 bool UsesLibrary(const base::FilePath& process, const base::FilePath& library) {
   const auto is_there = [&](const base::FilePath& place) {
     return place == library || library.IsParent(place);
@@ -48,17 +48,22 @@ bool UsesLibrary(const base::FilePath& process, const base::FilePath& library) {
                               /*follows_link=*/false);
   int count = 0;
   while (const char* const file = files.IsValid() ? files.Next() : nullptr) {
-    // Looking through a million of them would take root seconds, for each process.
+    // A process can have a million open files. Looking at all of them would take seconds, and a
+    // user could start many such processes. So a process with very many open files counts as one
+    // that uses "Library".
     constexpr int kMostFiles = 1000;
     if (is_there(TargetOf(files.fd(), base::FilePath(file))) || ++count > kMostFiles) return true;
   }
   return false;
 }
 
-// Kills every fusermount that is about to mount a file system in `library` for a user, and returns
-// whether there was one. fusermount is set-user-id root. It enters a folder, or opens a file, looks
-// whether that is the user's, and then mounts the file system there. A user can stop it before the
-// last step, and have it go on at any later time, when the folder or the file is root's again.
+// Kills each `fusermount` that is about to mount something in `library`, and returns whether there
+// was one.
+//
+// `fusermount` is set-user-id root, and mounts file systems for ordinary users. It enters a folder
+// or opens a file, checks that it belongs to the user, and then mounts the file system there. A
+// user can stop it after the check, and let it go on at any later time, even when the folder or
+// file belongs to root again.
 bool KillRunningFusermounts(const base::FilePath& library) {
   bool has_killed_any = false;
   base::FileEnumerator(base::FilePath("/proc"), /*recursive=*/false,
@@ -74,8 +79,9 @@ bool KillRunningFusermounts(const base::FilePath& library) {
   return has_killed_any;
 }
 
-// Has others do nothing there but what they need. A link, a file that has other names, and what
-// isn't root's may be somebody's own.
+// Takes the right to write to `entry` from everybody but root, and adds the permission bits
+// `rights`. Does nothing to symbolic links, to what belongs to another user, and to files with
+// several hard links, since these may be somebody's own files.
 void RestrictMode(const TreeEntry& entry, mode_t rights = 0) {
   const mode_t mode = (entry.mode & 07777 & ~mode_t{S_IWGRP | S_IWOTH}) | rights;
   const bool is_ours =
@@ -96,12 +102,16 @@ bool TakeOverFolder(const TreeEntry& entry) {
   return is_done;
 }
 
-// From the top, so that what comes next can't be exchanged any more. While others could write
-// there, they may have put in a folder, a link or a program of their own, and root would go on
-// making and running things that they can exchange. What lies behind a link of root's, as a program
-// in a bundle may, is looked at elsewhere.
+// Makes sure that only root can change what is at `place`, or any folder on the way there from
+// `top`. Everybody gets the permission bits `rights` on that way.
 //
-// True if something had to go.
+// Begins with `top`, since another user can replace anything in a folder that they own. Folders of
+// other users become root's. Links and files of other users are deleted: otherwise root would
+// create files where such a link leads, or run such a program. If the path leads through a link of
+// root's, as that of `vdadmin` does, it ends in a version's bundle, which is left to
+// `ReclaimVersions`.
+//
+// Returns whether something was deleted, so that nothing is at `place` any more.
 bool ReclaimPath(const base::FilePath& top, const base::FilePath& place, mode_t rights) {
   if (place != top && ReclaimPath(top, place.DirName(), rights)) return true;
   const std::optional<TreeEntry> entry = WalkTo(place);
@@ -119,43 +129,52 @@ bool ReclaimPath(const base::FilePath& top, const base::FilePath& place, mode_t 
 
 bool IsVersion(const std::string& name) { return base::Version(name).IsValid(); }
 
-// A file that is written anew keeps the old one's.
+// Makes root's group the group of a new file. `WriteFileAtomically` has given it the group of the
+// old file.
 void TakeGroup(const base::FilePath& place) {
   const int result = lchown(place.value().c_str(), static_cast<uid_t>(-1), 0);
   PLOG_IF(ERROR, result != 0) << "Cannot set the group of " << place;
 }
 
-// Makes root the owner of the global prefs. A background process may write them at any moment, so a
-// copy that is made here could undo its last change. Others may have the file open, and go on
-// writing to it. So it gets the sticky bit, by which the next process that opens the prefs knows
-// that it has to write them to a new file.
+// Makes root the owner of the global prefs. Doesn't replace the file by a copy, because a
+// background process may write to it right now, and the copy would undo that change.
+//
+// The previous owner may still have the file open, and could change it later. The sticky bit tells
+// the next process that opens the prefs to replace the file.
 void TakeOverPrefs(const TreeEntry& entry) {
   const bool is_done = fchownat(entry.fd.get(), "", 0, 0, AT_EMPTY_PATH) == 0 &&
                        chmod(entry.ProcPath().c_str(), S_ISVTX | 0644) == 0;
   PLOG_IF(ERROR, !is_done) << "Cannot take over " << entry.CurrentPath();
 }
 
-// Has a new file of root's take the place of one that others own or could write: they may have that
-// one open, and write to it at any time. What the updater can't have written goes, such as a pipe,
-// at which every process would wait, or a link, through which root would write elsewhere.
+// Replaces a file in the install directory by a copy that belongs to root. Called for files that
+// other users own or could write to. They may still have the old file open, and could change it at
+// any time.
 //
-// So does what there is no `bytes_left` for: many files that are nothing but a hole cost others
-// little, but their copies fill the disk, and hold up everything else.
+// Deletes the file instead if the updater can't have created it. That may be a pipe, at which each
+// process would wait, or a link, through which root would write to another place.
+//
+// `bytes_left` is the number of bytes that may still be copied. Files beyond that are deleted.
+// Otherwise a user could create many sparse files, which need no space, and their copies would fill
+// the disk.
 void ReplaceFile(const TreeEntry& entry, const base::FilePath& place, int64_t& bytes_left) {
   constexpr int64_t kMostData = 64 << 20;
-  constexpr int64_t kCostOfFile = 1 << 20;  // It is flushed.
+  // Counted for each file, since writing many small files to the disk takes long.
+  constexpr int64_t kCostOfFile = 1 << 20;
   static const std::string bundle = GetExecutableRelativePath().SplitComponents().front();
   base::FilePath in_installation;
   GetInstallDirectory(UpdaterScope::kSystem)->AppendRelativePath(place, &in_installation);
   const std::vector<std::string> names = in_installation.SplitComponents();
   const bool is_of_version = IsVersion(names.front());
-  // Whoever makes bundles root's looks at their signature first.
+  // `ReclaimVersions` replaces the files of a bundle, after it has checked their signature.
   if (is_of_version && names.size() > 2 && names[1] == bundle) return;
-  // These hold because nobody but root can have written them. The companion fetches them again.
+  // The updater trusts these cloud policies because they belong to root. The enterprise companion
+  // fetches them again.
   if (names.front() == "DeviceManagement") return Delete(place);
 
   const bool is_prefs = names.back() == kPrefsFileName;
-  // A version that has lost these qualifies again. They could say that it needn't.
+  // These prefs say whether a version has qualified, so they can't be trusted. Without them, the
+  // version has to qualify again.
   if (is_of_version && (is_prefs || names.back() == kPrefsCopyName)) return Delete(place);
   if (is_prefs && names.size() == 1 && S_ISREG(entry.mode) && entry.name_count == 1 &&
       base::GetFileSize(base::FilePath(entry.ProcPath())).value_or(kMostData) < kMostData) {
@@ -175,16 +194,19 @@ void ReplaceFile(const TreeEntry& entry, const base::FilePath& place, int64_t& b
   }
 }
 
-// Passes over a mount, and over what vanishes meanwhile: neither keeps anything else open.
+// Makes sure that only root can change anything in the folder `entry`, which lies at the path
+// `place` in the install directory. Ignores entries that somebody deletes at the same time, and
+// those on which something is mounted.
 void ReclaimTree(const TreeEntry& entry, const base::FilePath& place, int64_t& bytes_left,
                  int depth = 0) {
-  constexpr int kMaxDepth = 32;  // The updater makes nothing as deep.
+  constexpr int kMaxDepth = 32;  // The updater's own folders aren't nested that deeply.
   if (entry.owner == 0) {
     RestrictMode(entry);
   } else if (entry.is_fixed) {
-    // In one that stays theirs, they could lead root elsewhere.
+    // If the folder still belongs to another user, they can replace what is in it while root works
+    // there.
     if (!TakeOverFolder(entry)) return;
-    // Such as that of crash reports.
+    // A folder that only its owner could read stays private, such as that of crash reports.
     if (const bool is_private = !(entry.mode & (S_IRWXG | S_IRWXO)); is_private)
       chmod(entry.ProcPath().c_str(), S_IRWXU);
   }
@@ -208,20 +230,22 @@ void ReclaimTree(const TreeEntry& entry, const base::FilePath& place, int64_t& b
 
 struct ProtectedPath {
   base::FilePath place;
-  mode_t rights = 0;  // By everybody, on the whole way.
+  mode_t rights = 0;  // Permission bits that everybody gets on the whole way from "Library".
 };
 
-// To each place where root runs or makes something.
+// Returns the paths at which root runs programs or creates files.
 std::vector<ProtectedPath> GetProtectedPaths(const base::FilePath& library) {
   return {
-      // Every user's clients start the server there.
+      // The clients of all users start the background process with the launcher in this folder.
       {GetLauncherPath(UpdaterScope::kSystem)->DirName(), 0055},
-      // The enterprise companion, which only runs if its folder is closed.
+      // The enterprise companion. The updater runs it only if nobody but root can write to its
+      // folder.
       {library.Append("Application Support/Tarvel/EnterpriseCompanion")},
-      // The folder for temporary files, where installers are unpacked and run. It closes itself.
+      // Contains the folder for temporary files, in which installers are unpacked and run.
+      // `GetTempDir` corrects the mode of that folder itself.
       {base::GetLocalDirectory(base::StandardDirectory::kCaches)},
       {library.Append("PrivilegedHelperTools/com.tarvel.TarvelBrowser.UpdaterPrivilegedHelper")},
-      // Files of the legacy updater's are made anew there.
+      // `InstallLegacyShims` creates files in these folders.
       {library.Append("LaunchAgents")},
       {library.Append("LaunchDaemons")},
   };
@@ -231,10 +255,12 @@ void ReclaimAll(const base::FilePath& library, const std::vector<ProtectedPath>&
   constexpr UpdaterScope scope = UpdaterScope::kSystem;
   for (const auto& [place, rights] : paths) ReclaimPath(library, place, rights);
   const base::FilePath directory = *GetInstallDirectory(scope);
-  int64_t bytes_left = 1 << 30;  // Far more than the updater's own files need.
+  int64_t bytes_left = 1 << 30;  // The updater's own files need far less.
   if (const std::optional<TreeEntry> entry = WalkTo(directory); entry && S_ISDIR(entry->mode))
     ReclaimTree(*entry, directory, bytes_left);
-  // Installers run it, through a link, and the next one may come before the next server.
+  // Installers run `vdadmin`, which they find through a symbolic link. If that link belonged to
+  // another user and was deleted, it is created again at once, since the next installer may come
+  // before the next background process.
   const bool is_lost = ReclaimPath(library, *GetVordellAdminPath(scope), 0);
   if (is_lost && base::PathExists(*GetCurrentLinkPath(scope))) InstallLegacyShims(scope);
 }
@@ -245,7 +271,9 @@ void ReclaimFolders(UpdaterScope scope) {
   if (scope != UpdaterScope::kSystem) return;
   const base::FilePath library = *GetLibraryDirectory(scope);
   const std::vector<ProtectedPath> paths = GetProtectedPaths(library);
-  // Whoever still owns another folder may go on mounting there.
+  // Returns whether a file system that was mounted at `disk` has hidden one of the paths that
+  // matter. Others don't count: a user may own another folder in "Library", and go on mounting file
+  // systems there.
   const auto covers_protected_path = [&](const base::FilePath& disk) {
     return GetInstallDirectory(scope)->IsParent(disk) ||
            std::ranges::any_of(paths, [&](const ProtectedPath& path) {
@@ -258,11 +286,12 @@ void ReclaimFolders(UpdaterScope scope) {
       LOG(WARNING) << "Unmounted what a user's program served at " << disk;
     return std::ranges::any_of(disks, covers_protected_path);
   };
-  // Until a folder is closed, they can mount the next one there.
+  // Before a folder belongs to root again, its owner can mount another file system there. So this
+  // is repeated until nothing new was found.
   do {
     while (has_unmounted()) KillRunningFusermounts(library);
     ReclaimAll(library, paths);
-    // A killed one may still finish its call to mount.
+    // A `fusermount` that was killed may still finish its system call. So wait until it is gone.
     for (int i = 0; i < 10 && KillRunningFusermounts(library); ++i)
       base::PlatformThread::Sleep(base::Milliseconds(10));
   } while (has_unmounted());

@@ -5,34 +5,50 @@
 
 namespace updater {
 
-// In the System scope, takes from everybody but root the right to write in the install directory,
-// in all that it holds, and on the way from "Library" to each place where root runs or makes
-// something. The launcher starts nothing that others can change, and a "chmod -R g+w" is quickly
-// done.
+// Makes sure that only root can change what the machine's updater runs and trusts, and undoes what
+// others may have done while they could. Does nothing in the User scope.
 //
-// Begins by unmounting whatever a user's program serves at or below "Library". Such a disk says
-// that everything on it is root's, or never answers. What is just mounting another one is killed.
+// Why this is necessary: somebody may have run "chown -R" or "chmod -R g+w" on "/Library", or have
+// restored it from a backup in which it belonged to another user. For as long as that lasts,
+// another user can replace programs that root runs, put symbolic links where root writes, or mount
+// a file system of their own. They may also keep files open, and change them later. Besides, the
+// launcher refuses to start an updater that others can change. So nothing would be updated any
+// more.
 //
-// Whoever changes all owners below "Library", or has it back from a copy, gives it to somebody
-// else. What they own there becomes root's again, and so do files of root's that they could write:
+// What the function does, in this order:
 //
-//   folders             as they are
-//   files               as copies, since others may have the old ones open; in the install
-//                       directory only
-//   the global prefs    when somebody next opens them: a server may write them at any moment
-//   bundles             by `ReclaimVersions`, which looks at their signature
-//   "Current", vdadmin  as new links
+// 1. It unmounts all file systems at "/Library" and below that programs of ordinary users serve
+//    (FUSE). Such a program can claim that everything belongs to root, or never answer. The
+//    function also kills each `fusermount` that is about to mount another one there.
+// 2. It goes from "/Library" down to each folder in which root runs programs or creates files. On
+//    the way, it makes root the owner of other users' folders, and deletes other users' links and
+//    files. It takes the right to write from everybody but root.
+// 3. It does the same in the whole install directory, except that it doesn't delete all files
+//    there. What belongs to another user, or what other users could write to, is treated like this:
 //
-// What root would believe or run because it is root's is deleted: the cloud's policies, whether a
-// version has qualified, and programs at the end of these ways. So are pipes and other links.
+//      folders                become root's
+//      files                  are replaced by copies, since others may have the old ones open
+//      the global prefs       become root's. The next process that opens them replaces the file,
+//                             since a background process may be writing to it right now.
+//      versions' bundles      are left to `ReclaimVersions`, which checks their signature
+//      "Current", `vdadmin`   are created again as symbolic links
+//      cloud policies,        are deleted, since root would trust them
+//      versions' prefs
+//      pipes, other links     are deleted
 //
-// Also lets everybody read the folders that lead to this version's launcher, which a hardened
-// machine may have closed. All else stays as it is, also a launcher that isn't set-user-id any
-// more: somebody may want it so.
+// 4. If a user has mounted another file system in the meantime, it begins again.
 //
-// Each process of the machine's updater but a crash handler begins with this, before it opens its
-// log in the install directory. A setup does it again. From then on nobody can exchange what lies
-// there. Failures are logged. Blocks.
+// What the caller may rely on afterwards: only root can replace or change anything in these
+// folders, except for the bundles, which may still contain what others have put there. So the
+// caller must call `ReclaimVersions` before it runs an installed program. Failures are logged. One
+// that can't be avoided is that another user owns a folder above "/Library", and can still move it.
+//
+// The function also lets everybody read the folders that lead to this version's launcher, which may
+// be forbidden on a hardened machine. It doesn't change anything else. For example, a launcher that
+// isn't set-user-id any more stays like that, since an administrator may want it so.
+//
+// Each process of the machine's updater, except crash handlers, calls this first, before it opens
+// its log in the install directory. `DoSetup` and `InstallAfresh` call it again. Blocks.
 void ReclaimFolders(UpdaterScope scope);
 
 }  // namespace updater

@@ -46,24 +46,45 @@ const char* WakeJobLabel(UpdaterScope scope) {
                          : "com.tarvel.BrowserUpdater.wake";
 }
 
-// Versions come and go, so the job runs whichever is current. The link can also be lost, or come
-// from a backup and lead to a version that isn't there. Then any version will do: the active one is
-// woken by it, and puts the link right. So it will if the current one doesn't work any more, such
-// as after an upgrade of the distribution: a newer version may have come that does. An empty
-// program would pass for a script that succeeds.
+// The shell script of a user's hourly job. $0 is the install directory, which contains a directory
+// for each version. $1 is the path of the updater's program in the directory of a version.
+//
+// The first program that works wakes all installed versions. The script tries the active version
+// first, to which the link "Current" leads. That link may be missing, or lead nowhere after the
+// return of an old backup. The active version may also have stopped working, for example after an
+// upgrade of the distribution. So the script then tries all versions. The active one also repairs
+// the link when it is woken.
+//
+// `test -s` skips empty files. The shell would take such a file for a script, and its exit code
+// would be 0.
 constexpr char kWakeScript[] =
     R"(for updater in "$0"/Current/"$1" "$0"/[0-9]*/"$1"; do )"
     R"(test -s "$updater" && "$updater" --wake-all && exit; done; exit 1)";
 
-// The same for the machine's updater, also after somebody else has owned the install directory, or
-// the way there, and made use of that. Root's own copy of the program ($3) first gives everything
-// back to root and deletes what isn't as our maker has signed it, as all processes of the updater
-// do when they start.
+// The shell script of the machine's hourly job. It runs as root:
 //
-// It can't do that everywhere, and may be missing, or not run any more. So a program runs only if
-// nobody but root can have changed it, or have another one run there. `is_roots` believes no link,
-// whose mode lets everybody write, and, after a failure, no disk that a program serves: that could
-// be a user's, and says of owners what it likes.
+//   $0  the install directory, which contains a directory for each version
+//   $1  the path of the updater's program in the directory of a version
+//   $2  "--system"
+//   $3  the repair program, which is root's own copy of the updater's program below /var/lib
+//
+// Other users may have owned the install directory or a folder above it, for example after a "chown
+// -R", and may have replaced programs there by their own. So the script goes through these steps:
+//
+// 1. It runs the repair program. With "--test", that makes root the owner of everything again,
+//    deletes versions that others have changed (`ReclaimFolders`, `ReclaimVersions`), and ends.
+//    `failure` is 0 if it has succeeded. The repair program may also be missing, empty or damaged,
+//    or may not run on this machine any more.
+// 2. It looks for a version whose program only root can have changed, since the repair program
+//    can't make that sure in all cases. `is_roots` checks the program and each folder above it:
+//    they must belong to root, and nobody else may write to them. Symbolic links don't pass, since
+//    their mode lets everybody write.
+// 3. After a failure in step 1, `is_roots` also requires that nothing lies on a FUSE file system,
+//    which has the type 65735546. A user's program may serve it, and claim that everything there
+//    belongs to root.
+// 4. It runs the program that was found, which wakes all installed versions. If that fails, it goes
+//    on with the next version.
+// 5. If no program has worked, it logs an error and fails.
 constexpr char kSystemWakeScript[] = R"sh(
 is_roots() {
   test -z "$1" ||
@@ -79,7 +100,8 @@ echo "No updater has worked. If no line above says why, install it from a fresh 
 exit 1
 )sh";
 
-// Nobody else can write there, and programs may run: the system's own packages have theirs there.
+// Returns the path of the repair program. It lies below /var/lib, where only root can write.
+// Programs may run there, since some of the distribution's packages have programs there as well.
 base::FilePath GetRepairProgram() {
   return base::GetMachineRoot()
       .Append("var/lib")
@@ -87,7 +109,8 @@ base::FilePath GetRepairProgram() {
       .Append(GetExecutableRelativePath().BaseName());
 }
 
-// The turn lasts as long as the result.
+// Waits until no other process repairs the installation. The next one waits until the returned
+// descriptor is closed.
 base::ScopedFD LockRepairs() {
   const base::FilePath directory = *GetLocksDirectory(UpdaterScope::kSystem);
   base::CreateReadableDirectory(directory);
@@ -101,7 +124,8 @@ bool Flush(const base::FilePath& path) {
   return base::File(path, base::File::FLAG_OPEN | base::File::FLAG_READ).Flush();
 }
 
-// Any version's will do, but a newer one may still run where an older one doesn't any more.
+// Copies the running program to the path of the repair program. The program of any version would
+// do. But if an older one no longer runs on this machine, a newer one may still run.
 void SaveRepairProgram() {
   const base::FilePath place = GetRepairProgram();
   const base::FilePath draft = place.AddExtension("new");
@@ -114,7 +138,7 @@ void SaveRepairProgram() {
   if (!is_saved) base::DeleteFile(draft);
 }
 
-// Returns whether the repair program is a copy of the running program that root can execute.
+// Returns whether the repair program is a copy of the running program and can be executed.
 bool HasRepairProgram() {
   int mode = 0;
   base::File own(base::FilePath("/proc/self/exe"), base::File::FLAG_OPEN | base::File::FLAG_READ);
@@ -136,12 +160,13 @@ int InstallWakeJob(UpdaterScope scope) {
              : kErrorFailedToCreateWakeJob;
 }
 
-// In the machine's bundles. Every other file there has the mode that `StagedBundle` gives a copy.
+// The machine's launcher is set-user-id root. `StagedBundle` gives all files of a bundle standard
+// modes, so this mode is set afterwards.
 constexpr char kLauncher[] = "Contents/Helpers/launcher";
 constexpr mode_t kModeOfLauncher = S_ISUID | 0755;
 
-// Whoever owns a file there, or could write to it, may do so at any time. So may whoever has
-// mounted the version or its bundle.
+// Returns whether users other than root may have changed the bundle, or still can: they own a file
+// in it, or can write to one, or something is mounted on the bundle or on its version's directory.
 bool MayOthersHaveChanged(const base::FilePath& bundle) {
   const std::optional<TreeEntry> version = WalkTo(bundle.DirName(), LastLink::kFollow);
   const std::optional<TreeEntry> entry =
@@ -149,8 +174,9 @@ bool MayOthersHaveChanged(const base::FilePath& bundle) {
   return entry ? !IsTrueOfTree(*entry, &TreeEntry::IsRootsAlone) : base::PathExists(bundle);
 }
 
-// Whatever somebody does to a whole tree shows in the launcher: a new owner, new modes and a copy
-// each take its special bit away.
+// Returns whether a version's bundle can be used as it is. In the System scope, the launcher must
+// be set-user-id root, and the signature must be valid. If somebody has changed the owners or modes
+// of the whole bundle, or has restored it from a copy, the launcher isn't set-user-id any more.
 bool IsReadyToRun(UpdaterScope scope, const base::FilePath& bundle) {
   if (!IsSystem(scope)) return true;
   const std::optional<TreeEntry> entry = WalkTo(bundle);
@@ -160,8 +186,10 @@ bool IsReadyToRun(UpdaterScope scope, const base::FilePath& bundle) {
          VerifyUpdaterSignature(bundle);
 }
 
-// Only a copy can be trusted with that mode: where it lies, others may have the launcher open since
-// a time when they could write there, and change it after it has been checked.
+// Makes the launcher in a new copy of a bundle set-user-id root, if the bundle's signature is
+// valid. This must not be done with an installed bundle: other users may have opened its launcher
+// at a time when they could write to it. They could still change it after the signature was
+// checked.
 bool PrepareToRun(UpdaterScope scope, const base::FilePath& copy) {
   if (!IsSystem(scope)) return true;
   const base::FilePath launcher = copy.Append(kLauncher);
@@ -193,14 +221,14 @@ int InstallBundle(UpdaterScope scope) {
   if (running == base::MakeAbsoluteFilePath(*place) && IsReadyToRun(scope, *place)) return 0;
 
   const int error = CopyBundle(scope, running, *place);
-  // An empty directory would pass for an installed version.
+  // An empty directory would count as an installed version.
   if (error != 0) rmdir(place->DirName().value().c_str());
   return error;
 }
 
 bool DeleteFolder(const std::optional<base::FilePath>& folder) {
   if (!folder) return false;
-  // The updater's processes, this one too, may put a file there while it is emptied.
+  // A process of the updater, or this process itself, may create a file there at the same time.
   constexpr int kAttempts = 3;
   for (int attempt = 0; attempt < kAttempts; ++attempt)
     if (base::DeletePathRecursively(*folder)) return true;
@@ -208,16 +236,18 @@ bool DeleteFolder(const std::optional<base::FilePath>& folder) {
   return false;
 }
 
-// Always the same, so that the next call clears away what a killed process has left.
+// Returns the name under which a directory is deleted, or under which its replacement is prepared.
+// It is always the same for a directory, so that the next call deletes what a killed process has
+// left.
 base::FilePath RemovedNameOf(const base::FilePath& directory) {
   return directory.DirName().Append("." + directory.BaseName().value() + ".removed");
 }
 
-// It is moved away first: the updater's processes, and crash handlers that start just now, go on
-// making files by its name, which leads nowhere from then on.
+// Renames a directory before it deletes it. Otherwise processes of the updater that still run, such
+// as crash handlers, could create new files in it while it is being deleted.
 bool MoveAndDelete(const base::FilePath& directory) {
   const base::FilePath moved = RemovedNameOf(directory);
-  // Some file systems move no directories.
+  // Some file systems can't rename directories.
   const bool is_moved =
       DeleteFolder(moved) && rename(directory.value().c_str(), moved.value().c_str()) == 0;
   return DeleteFolder(is_moved ? moved : directory);
@@ -225,22 +255,24 @@ bool MoveAndDelete(const base::FilePath& directory) {
 
 bool DeleteInstallDirectory(const base::FilePath& directory) {
   if (!MoveAndDelete(directory)) return false;
-  // Or a loss of power could bring back a part, which nobody would ever delete.
+  // Otherwise a part of the directory could be there again after a loss of power, and nobody would
+  // delete it.
   Flush(directory.DirName());
-  // The company's folder, unless other products are in it.
+  // Deletes the company's folder if it is empty. Other products may be in it.
   rmdir(directory.DirName().value().c_str());
   return true;
 }
 
-// Whether there is a link, a file or somebody else's directory.
+// Returns whether something other than a directory of this process's user is at `path`: a symbolic
+// link, a file, or another user's directory.
 bool IsNotOwnDirectory(const base::FilePath& path) {
   struct stat info;
   return lstat(path.value().c_str(), &info) == 0 &&
          !(S_ISDIR(info.st_mode) && info.st_uid == geteuid());
 }
 
-// Some file systems can't exchange two names. There a link can still go, but no directory that has
-// something in it.
+// Moves the directory `fresh` to the path `old`. Some file systems can't exchange two names. There,
+// this only works if a symbolic link or an empty directory is at `old`.
 bool ExchangeDirectories(const base::FilePath& fresh, const base::FilePath& old) {
   const char* const from = fresh.value().c_str();
   const char* const to = old.value().c_str();
@@ -248,7 +280,8 @@ bool ExchangeDirectories(const base::FilePath& fresh, const base::FilePath& old)
          ((errno == EINVAL || errno == EXDEV) && base::DeleteFile(old) && rename(from, to) == 0);
 }
 
-// The new one is made beside the old one, which stays until the new one is complete.
+// Replaces the install directory by a new one with this version, "Current" and a copy of the file
+// `kept_name`. The old directory stays in place until the new one is complete.
 int ReplaceInstallDirectory(UpdaterScope scope, std::string_view kept_name) {
   const base::FilePath old = *GetInstallDirectory(scope);
   const base::FilePath fresh = RemovedNameOf(old);
@@ -267,13 +300,15 @@ int ReplaceInstallDirectory(UpdaterScope scope, std::string_view kept_name) {
     PLOG(ERROR) << "Cannot replace " << old;
     error = kErrorFailedToCopyBundle;
   }
-  // Or a loss of power could bring the old one back, without what was in it.
+  // Otherwise the old directory could be in place again after a loss of power, although its
+  // contents were deleted.
   if (!Flush(old.DirName())) return kErrorFailedToCopyBundle;
   DeleteFolder(fresh);
   return error;
 }
 
-// Does nothing to what a link leads to, or to somebody else's directory.
+// Deletes everything in `directory` except the paths `kept`. Does nothing if `directory` is a
+// symbolic link or belongs to another user.
 void DeleteAllBut(std::initializer_list<base::FilePath> kept, const base::FilePath& directory) {
   if (IsNotOwnDirectory(directory)) return;
   base::FileEnumerator(directory, /*recursive=*/false, base::FileEnumerator::NAMES_ONLY)
@@ -283,9 +318,11 @@ void DeleteAllBut(std::initializer_list<base::FilePath> kept, const base::FilePa
 }
 
 int FinishSetup(UpdaterScope scope) {
-  // The crash handler would make it as well, but not on a full disk.
+  // The crash handler would also create this directory, but couldn't do so if the disk is full by
+  // then.
   base::CreateDirectory(*GetCrashReportDirectory(scope));
-  // If there is no such copy, the job runs only what nobody but root can have changed.
+  // Without the repair program, the hourly job only runs programs that nobody but root can have
+  // changed.
   if (IsSystem(scope)) SaveRepairProgram();
   return InstallWakeJob(scope);
 }
@@ -320,20 +357,21 @@ int ReclaimVersions(UpdaterScope scope) {
   for (const base::FilePath& version : versions) {
     const base::FilePath bundle = version.Append(GetUpdaterAppBundlePath(scope)->BaseName());
     if (!MayOthersHaveChanged(bundle)) continue;
-    // Whoever is done starts programs from the new bundle at once. A second one must not replace
-    // that as well.
+    // Another process may have replaced the bundle while this one waited for the lock, and may
+    // already run programs from the new bundle. So this process must not replace it again.
     const base::ScopedFD lock = LockRepairs();
     if (!MayOthersHaveChanged(bundle)) continue;
-    // What others may have put in there isn't even copied.
+    // A bundle with an invalid signature isn't even copied.
     if (VerifyUpdaterSignature(bundle)) {
       LOG(WARNING) << "A copy takes the place of " << bundle
                    << ", since others own files in it or can write them.";
       const int error = CopyBundle(scope, bundle, bundle);
-      // It stays theirs where they can move it, and on disks that give everything to one user.
+      // Others may still be able to change the new bundle: they may own a folder above it, or
+      // everything on that file system may belong to one user.
       result = std::max(result, MayOthersHaveChanged(bundle) ? kErrorFailedToCopyBundle : error);
       continue;
     }
-    // One without its program is just being uninstalled.
+    // If the version has no program any more, it is just being uninstalled, and nothing is wrong.
     LOG_IF(ERROR, base::PathExists(version.Append(GetExecutableRelativePath())))
         << "Others have changed " << bundle
         << ", so it is deleted. Install the updater from a fresh package.";
@@ -371,7 +409,8 @@ int NewCurrent(UpdaterScope scope, const base::Version& version) {
 }
 
 bool DeleteVersionedInstallDirectory(UpdaterScope scope) {
-  // Should this be killed, a version without its program is known to be nobody's any more.
+  // The program is deleted first. If this process is killed after that, a directory without it no
+  // longer counts as an installed version.
   if (const auto program = GetUpdaterExecutablePath(scope)) base::DeleteFile(*program);
   return DeleteFolder(GetVersionedInstallDirectory(scope));
 }
@@ -412,7 +451,7 @@ int Uninstall(UpdaterScope scope) {
 
 int InstallAfresh(UpdaterScope scope, std::string_view kept_name) {
   ReclaimFolders(scope);
-  // Which the launcher refuses.
+  // The launcher refuses to start an updater by way of such a directory.
   const bool has_other_directory = IsNotOwnDirectory(*GetInstallDirectory(scope)) ||
                                    IsNotOwnDirectory(*GetVersionedInstallDirectory(scope));
   if (const int error =
@@ -427,7 +466,8 @@ void RemoveAllElse(UpdaterScope scope, std::string_view kept_name) {
   const base::FilePath version = *GetVersionedInstallDirectory(scope);
   DeleteAllBut({*GetUpdaterAppBundlePath(scope)}, version);
   const base::FilePath directory = *GetInstallDirectory(scope);
-  // An installer that a killed server has left running still has its turn.
+  // The locks stay, since an installer may still run that a background process has started before
+  // it was killed. That installer holds the lock of its application.
   DeleteAllBut({version, *GetCurrentLinkPath(scope), *GetAppLocksDirectory(scope),
                 directory.Append(kept_name)},
                directory);

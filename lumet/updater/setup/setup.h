@@ -9,21 +9,38 @@
 #include "base/values/version.h"
 #include "lumet/updater/util/scope.h"
 
-// How the updater comes onto a machine and leaves it. A version goes through these steps:
+// Installs, repairs and removes the updater itself.
 //
-//   InstallCandidate       its bundle lies beside the other versions, and is woken every hour
-//   NewCurrent             it has qualified or is the first: clients start it from now on
-//   UninstallThisVersion   a newer one has taken over
-//   StopWakeJob, Uninstall
-//   and then RemoveWakeJob nothing is left to update
+// The install directory contains a directory for each version, and the symbolic link "Current",
+// which leads to the active version. An hourly job wakes all versions.
 //
-//   InstallAfresh and then
-//   RemoveAllElse          a recovery puts it in the place of whatever was there
+// A version goes through these steps:
 //
-// The process may be killed at any moment: a version's bundle is there whole or not at all,
-// "Current" is the old version or the new one, and every step can be repeated. The caller holds the
-// locks, and has checked that its user fits the scope. The results are exit codes, 0 for success.
-// Everything but `InstallCandidate` blocks.
+//   InstallCandidate       Copies the version's bundle beside the other versions, and installs the
+//                          hourly job.
+//   NewCurrent             Makes the version the active one, from which clients start the updater.
+//                          That happens once it has qualified, or if there is no other version.
+//   UninstallThisVersion   Deletes the version after a newer one has become active.
+//
+// When there is nothing left to update, the active version removes the whole updater. It calls
+// `StopWakeJob`, `Uninstall` and `RemoveWakeJob`, in this order.
+//
+// Administrators and other programs can damage an installation:
+//
+//   ReclaimFolders,        Undo what other users may have done who could write to the
+//   ReclaimVersions        installation for a while. Each process of the machine's updater calls
+//                          both when it starts.
+//   RepairVersion,         Restore what is missing or can't be used any more.
+//   RepairWakeJob
+//   InstallAfresh,         Put this version in the place of whatever is there. A recovery calls
+//   RemoveAllElse          both, in this order.
+//
+// If the process is killed at any moment, each version's bundle is still complete or missing, and
+// "Current" leads to the old or to the new version. All functions can be called again after that.
+//
+// The caller must have checked that its user fits the scope, and must hold the locks that keep
+// other processes from changing the installation. Functions that return an int return 0 or an exit
+// code of the updater. All functions except `InstallCandidate` block.
 namespace updater {
 
 enum SetupError : int {
@@ -35,69 +52,91 @@ enum SetupError : int {
   kErrorFailedToLinkCurrent = 104,
 };
 
-// Copies the bundle from which this process runs into this version's directory, unless it runs from
-// there and can go on doing so, and installs the wake job. In the System scope everybody can read
-// the copy, its launcher is set-user-id, and only what our maker has signed is installed.
+// Copies the bundle from which this process runs to this version's directory, and installs the
+// hourly job. Doesn't copy the bundle if the process already runs from that directory and the
+// bundle can be used as it is.
+//
+// In the System scope, everybody can read the copy, and its launcher is set-user-id root. The
+// function fails if the bundle isn't signed by the updater's maker.
 int DoSetup(UpdaterScope scope);
 
-// The same on the thread pool. `callback` runs on the calling sequence.
+// Calls `DoSetup` on the thread pool, and then `callback` on the calling sequence, with the result.
 void InstallCandidate(UpdaterScope scope, base::OnceCallback<void(int)> callback);
 
-// In the System scope, has a new copy take the place of each installed bundle that others than root
-// can write to, as after a "chown -R": they may have changed it, or can at any time. If it isn't as
-// our maker has signed it, the version is deleted instead, and the log says so.
+// Replaces each installed bundle that users other than root may have changed, or still can, for
+// example after a "chown -R". The new bundle is a copy of the old one that belongs to root. If the
+// old bundle's signature isn't valid, the version is deleted instead, and the log says so. Does
+// nothing in the User scope.
 //
-// Whichever process begins with `ReclaimFolders` calls this before it runs anything that is
-// installed. It must not go on if there is no room for the copy, or if that is theirs again because
-// they own the way there as well (kErrorFailedToCopyBundle). Its own bundle may be among those
-// replaced, and then its program is gone.
+// Each process of the machine's updater has to call this after `ReclaimFolders`, and before it runs
+// an installed program. It must not go on after an error:
+// - kErrorFailedToCopyBundle: There is no room for a copy, or others can still change it, since
+//   they own a folder above it.
+// - kErrorFailedToDeleteFolder: A version with an invalid signature can't be deleted.
+//
+// This process's own bundle may be replaced as well. Then the program from which the process was
+// started doesn't exist any more.
 int ReclaimVersions(UpdaterScope scope);
 
-// Whoever changes all modes or owners below "/Library", or has it back from a copy, takes the
-// machine's updater away from its users: the launcher loses its special bit. If that has happened
-// to this version, which may be another than this process's own, a new copy of its bundle takes its
-// place, unless it isn't as our maker has signed it (kErrorFailedToPrepareBundle). A lost link
-// "Current" leads there again.
+// Repairs an installed version, which may be another one than this process's. In the System scope,
+// replaces its bundle by a copy with a set-user-id launcher if the launcher isn't set-user-id any
+// more. That happens if somebody changes the modes or owners of everything in "/Library", or
+// restores it from a backup. Then ordinary users couldn't start the machine's updater. Fails with
+// kErrorFailedToPrepareBundle if the bundle's signature isn't valid.
+//
+// Also restores the link "Current" if it is missing.
 int RepairVersion(UpdaterScope scope, const base::Version& version);
 
-// What the wake job runs: the first version that works wakes them all. For the machine, a copy of
-// the program that the job has below /var/lib first gives everything back to root, so that nothing
-// runs that somebody else has changed. The scope's user has a home.
+// Returns the command that the hourly job runs. It wakes all installed versions by running the
+// first one that works. In the System scope, it first runs the repair program, a copy of the
+// updater's program below /var/lib that belongs to root. That makes sure that the job runs nothing
+// that other users have changed.
+//
+// In the User scope, the user must have a home directory.
 std::vector<std::string> WakeJobCommand(UpdaterScope scope);
 
-// Installs the wake job again if its files are gone, name another place or come from another
-// machine: a home can be moved or cleared out, and a disk copied. One that somebody has disabled
-// stays so. Answers an error, or 0. For the active version, with the global prefs or the setup
-// lock: an uninstall that runs meanwhile would leave the job behind.
+// Installs the hourly job again if its files are missing or don't fit this machine and this
+// installation: a home directory can be moved or emptied, and a disk can be copied to another
+// machine. A job that somebody has disabled stays disabled. In the System scope, also replaces the
+// repair program if it isn't a copy of the running program. Returns 0 or an exit code.
+//
+// Called for the active version. The caller must hold the global prefs or the setup lock. Otherwise
+// the updater could be uninstalled at the same time, and the job would be left behind.
 int RepairWakeJob(UpdaterScope scope);
 
-// Points the link "Current" at the directory of a version. Fails if its program isn't there.
+// Makes the link "Current" lead to the directory of a version. Fails if the version's program isn't
+// there.
 int NewCurrent(UpdaterScope scope, const base::Version& version);
 
-// Delete this version's directory. One that isn't there counts as deleted.
+// Delete the directory of this process's version. A missing directory counts as deleted.
 bool DeleteVersionedInstallDirectory(UpdaterScope scope);
 int UninstallThisVersion(UpdaterScope scope);
 
-// For those that didn't do that themselves. False if one stays.
+// Deletes the directories of all other versions that haven't done so themselves. Returns false if
+// one of them can't be deleted.
 bool DeleteOtherVersions(UpdaterScope scope);
 
-// Comes before any version goes: the job would go on to run a program that isn't there.
+// Stops the hourly job. Has to be called before a version is deleted. Otherwise the job would try
+// to run a program that doesn't exist any more.
 int StopWakeJob(UpdaterScope scope);
 
-// Comes last, because systemd may then kill this process: the wake job may have started it.
+// Deletes the hourly job. Has to be called last: if the job has started this process, systemd may
+// kill it now.
 int RemoveWakeJob(UpdaterScope scope);
 
-// Removes this version, the legacy shims and the install directory with all that is in it. Every
-// step is tried, but only the first counts.
+// Deletes this version, the legacy updater's substitutes (legacy/shims.h), and the install
+// directory with everything in it. Goes on after a failure. The result is that of the first step.
 int Uninstall(UpdaterScope scope);
 
-// `DoSetup` and `NewCurrent`, also where the install directory or this version's is a link or
-// somebody else's: then a new install directory, with a copy of the file `kept_name`, takes the
-// place of the old one. Otherwise, and after a failure, all else stays as it was.
+// Installs this version and makes it the active one, as `DoSetup` and `NewCurrent` do. If the
+// install directory or this version's directory is a symbolic link, or belongs to another user, the
+// whole install directory is replaced by a new one, which gets a copy of the file `kept_name`. In
+// all other cases, and after a failure, everything else stays as it was.
 int InstallAfresh(UpdaterScope scope, std::string_view kept_name);
 
-// Removes the legacy shims, and all that is in the install directory but this version's bundle,
-// "Current", the turns of installers and the file `kept_name`. What can't be removed is logged.
+// Deletes the legacy updater's substitutes (legacy/shims.h) and everything in the install directory
+// except this version's bundle, "Current", the application locks and the file `kept_name`. Logs
+// what can't be deleted.
 void RemoveAllElse(UpdaterScope scope, std::string_view kept_name);
 
 }  // namespace updater

@@ -1,4 +1,4 @@
-// Setup as the updater's real processes do it.
+// Runs the updater's real processes, and looks at what they have installed.
 
 #include "lumet/updater/setup/setup.h"
 
@@ -46,7 +46,9 @@ TEST_P(SetupTest, ThePackagesScriptInstallsACandidateWhateverTheUmask) {
   for (const auto& [mask, old_folders] : kCases) {
     SCOPED_TRACE(mask);
     ASSERT_TRUE(base::DeletePathRecursively(machine->InstallPath("10.0")));
-    if (IsSystem()) {  // Whose launcher is for everybody, and refuses a way on which others write.
+    // The machine's launcher refuses folders to which other users may write, so the setup has to
+    // correct their modes.
+    if (IsSystem()) {
       const base::FilePath folder = machine->InstallPath();
       ASSERT_TRUE(base::CreateReadableDirectory(folder) &&
                   base::SetPosixFilePermissions(folder, old_folders) &&
@@ -70,7 +72,8 @@ TEST_P(SetupTest, ThePackagesScriptInstallsACandidateWhateverTheUmask) {
                 0755u);
     }
     const uid_t client = IsSystem() ? ScratchMachine::kNobody : machine->user();
-    // The program that changes the user can still start everything itself.
+    // `setpriv`, which `machine->Run` uses to change the user, keeps root's rights until it starts
+    // a program. So `env` starts the launcher, as an ordinary user's program would.
     const std::vector<std::string> launch = {"/usr/bin/env", version.Append(kLauncher).value(),
                                              "--test"};
     EXPECT_EQ(machine->Run(launch, client).exit_code, 0);
@@ -106,7 +109,7 @@ TEST_P(SetupTest, SaysWhichStepFailed) {
   EXPECT_EQ(machine->InstalledVersions(), Versions());
   ASSERT_TRUE(base::DeleteFile(pipe));
 
-  // Whatever lies around a program outside its bundle isn't the updater's to copy.
+  // A program that isn't in a bundle must not copy the folders around it.
   const base::FilePath loose = bundle.Append("loose");
   ASSERT_TRUE(base::Move(bundle.Append("TarvelBrowserUpdater.app"), loose));
   std::vector<std::string> command = machine->UpdaterCommand(bundle, {"--update"});
@@ -119,7 +122,7 @@ TEST_P(SetupTest, SaysWhichStepFailed) {
 }
 
 TEST_P(SetupTest, MakesNothingSetUserIdButTheMakersLauncher) {
-  if (!IsSystem()) return;  // A user's launcher has no rights to give.
+  if (!IsSystem()) return;  // Only the machine's launcher is set-user-id root.
   const base::FilePath victim = machine->Path("elsewhere/launcher");
   ASSERT_TRUE(base::CreateDirectory(victim.DirName()) && base::WriteFile(victim, ""));
   for (const char* const change : {"cp /bin/true \"$1\"", "ln -sf \"$0\" \"$1\"",
@@ -135,7 +138,7 @@ TEST_P(SetupTest, MakesNothingSetUserIdButTheMakersLauncher) {
 }
 
 TEST_P(SetupTest, ClosesWhatOthersMayWrite) {
-  if (!IsSystem()) return;  // A user's launcher doesn't mind.
+  if (!IsSystem()) return;  // A user's launcher doesn't check the modes.
   const base::FilePath bundle = machine->MakeBundle("10.0");
   machine->PublishApp("notes", "1.0");
   ASSERT_EQ(Run(bundle, "--install=appguid=notes"), 0);
@@ -154,7 +157,8 @@ TEST_P(SetupTest, ClosesWhatOthersMayWrite) {
   };
 
   open_all();
-  // Somebody has made use of that, and mounted file systems of their own, which stay theirs.
+  // Meanwhile, another user has put links and files there, and has mounted file systems, which have
+  // to stay.
   std::list<testing::SmallDisk> disks;
   for (const char* const name : {"a", "b", "c", "d", "e", "f"}) {
     const base::FilePath disk = machine->InstallPath(name);
@@ -168,7 +172,8 @@ TEST_P(SetupTest, ClosesWhatOthersMayWrite) {
     ASSERT_TRUE(base::DeletePathRecursively(place) && base::CreateSymbolicLink(victim, place));
   for (const base::FilePath& place : exchanged)
     ASSERT_EQ(lchown(place.value().c_str(), ScratchMachine::kNobody, 0), 0) << place;
-  // Every process would wait at the one, and write where the other leads.
+  // Each process would wait forever at the pipe, and would write to another folder through the
+  // link.
   const base::FilePath pipe = machine->InstallPath("updater.log");
   const base::FilePath link = machine->InstallPath("updater_history.jsonl");
   ASSERT_TRUE(base::DeleteFile(pipe) && mkfifo(pipe.value().c_str(), 0666) == 0 &&
@@ -195,19 +200,21 @@ TEST_P(SetupTest, ClosesWhatOthersMayWrite) {
   EXPECT_EQ(ModeOf(victim), 0777u);
   EXPECT_TRUE(base::IsDirectoryEmpty(victim));
 
-  // It asks the version that is there, and puts no other in its place.
+  // An older version finds that a newer one is installed, and doesn't replace it.
   open_all();
   EXPECT_EQ(Run(machine->MakeBundle("9.0"), "--install=appguid=notes"), 0);
   EXPECT_EQ(machine->InstalledVersions(), Versions{"10.0"});
   EXPECT_EQ(ModeOf(machine->InstallPath("10.0").Append(kLauncher)), 04755u);
 
-  // A version whose program they have changed goes, though that is root's.
+  // Others could write to the version's program, and have changed it. The version is deleted,
+  // although it still belongs to root.
   open_all();
   ChangeProgram(machine->InstallPath("10.0").Append(kProgram), "#!/bin/sh");
   EXPECT_EQ(Run(machine->MakeBundle("9.0"), "--install=appguid=notes"), 0);
   EXPECT_EQ(machine->InstalledVersions(), Versions{"9.0"});
 
-  // One that is mounted may be theirs, whatever it says of owners.
+  // A file system that is mounted in the place of a version may be a user's own, even if it says
+  // that everything belongs to root.
   const testing::SmallDisk version(machine->InstallPath("11.0"));
   ASSERT_TRUE(version.is_mounted() &&
               base::CreateDirectory(machine->InstallPath("11.0/TarvelBrowserUpdater.app")));
@@ -215,7 +222,7 @@ TEST_P(SetupTest, ClosesWhatOthersMayWrite) {
 }
 
 TEST_P(SetupTest, GivesBackToRootWhatBecameSomebodyElses) {
-  if (!IsSystem()) return;  // A user's files are that user's.
+  if (!IsSystem()) return;  // In the User scope, everything belongs to the user.
   const auto give_away = [&] {
     const std::string owner = base::NumberToString(ScratchMachine::kNobody);
     const std::string library = machine->LibraryPath("").value();
@@ -235,14 +242,16 @@ TEST_P(SetupTest, GivesBackToRootWhatBecameSomebodyElses) {
     ASSERT_TRUE(base::CreateDirectory(file.DirName()) && base::WriteFile(file, "secret") &&
                 base::SetPosixFilePermissions(file, 0600));
   give_away();
-  // They have files open, and have left what no process should read.
+  // The other user may still have files open, so these are replaced by copies. The user has also
+  // left a file that is too large to read.
   const base::FilePath program = machine->InstallPath("10.0").Append(kProgram);
   const ino_t old_files[] = {StatusOf(report).st_ino, StatusOf(program).st_ino};
   const base::FilePath endless = machine->InstallPath("endless");
   ASSERT_TRUE(base::WriteFile(endless, "") && truncate(endless.value().c_str(), 1LL << 40) == 0 &&
               chown(endless.value().c_str(), ScratchMachine::kNobody, 0) == 0);
 
-  // The installer finds the way to "vdadmin", and asks the version that is there.
+  // The installer of this application checks that it finds `vdadmin`. The older version finds that
+  // a newer one is installed, and has it do the installation.
   const std::string admin =
       machine->LibraryPath("Tarvel/TarvelBrowserUpdate/TarvelBrowserUpdate.bundle").value() +
       "/Contents/Helpers/vdadmin";
@@ -258,7 +267,8 @@ TEST_P(SetupTest, GivesBackToRootWhatBecameSomebodyElses) {
   EXPECT_EQ(ModeOf(report.DirName()), 0700u);
   EXPECT_FALSE(base::PathExists(endless) || base::PathExists(policies));
 
-  // What they have changed doesn't run, nor does it become root's. Neither does all that they add.
+  // If the other user has changed the program, it doesn't run, and the version is deleted. If the
+  // user has left very many files, only some of them are copied.
   const std::string many = machine->InstallPath("many").value();
   const std::string add_many = "mkdir \"$0\" && cd \"$0\" && touch $(seq 1100)";
   ASSERT_EQ(machine->Run({"/bin/sh", "-c", add_many, many}).exit_code, 0);
@@ -273,7 +283,8 @@ TEST_P(SetupTest, GivesBackToRootWhatBecameSomebodyElses) {
   const std::string kept = machine->Run({"/usr/bin/find", many, "-type", "f"}).output;
   EXPECT_LE(std::ranges::count(kept, '\n'), 1024);
 
-  // Nor do they choose where root makes a folder.
+  // The other user has put a link in the place of a folder. Root must not create the install
+  // directory where that link leads.
   const base::FilePath company = machine->InstallPath().DirName();
   const base::FilePath elsewhere = machine->Path("elsewhere");
   ASSERT_TRUE(base::DeletePathRecursively(company) && base::CreateDirectory(elsewhere) &&
@@ -282,7 +293,8 @@ TEST_P(SetupTest, GivesBackToRootWhatBecameSomebodyElses) {
   EXPECT_EQ(Run(machine->MakeBundle("9.0"), "--install"), 0);
   EXPECT_TRUE(base::IsDirectoryEmpty(elsewhere));
 
-  // Where they own the way there as well, it can't be given back for good.
+  // If the other user also owns the folders above "Library", they can still replace everything. So
+  // the updater must not go on.
   const std::string tree = machine->root().value();
   const std::string owner = base::NumberToString(ScratchMachine::kNobody);
   ASSERT_EQ(machine->Run({"/bin/chown", "-R", owner, tree}).exit_code, 0);
@@ -290,9 +302,10 @@ TEST_P(SetupTest, GivesBackToRootWhatBecameSomebodyElses) {
             kErrorFailedToCopyBundle);
 }
 
-// A user can mount a disk on a file of theirs, and then everybody who opens it waits for that user.
+// A user can mount a file system on a file that they own. Then each process that opens the file
+// waits for that user's program.
 TEST_P(SetupTest, TakesOverTheGlobalPrefsBeforeTheyAreNextOpened) {
-  if (!IsSystem()) return;  // A user's files are that user's.
+  if (!IsSystem()) return;  // In the User scope, everything belongs to the user.
   ASSERT_EQ(Run(machine->MakeBundle("10.0"), "--install"), 0);
   const base::FilePath prefs = machine->InstallPath("prefs.json");
   ASSERT_EQ(chown(prefs.value().c_str(), ScratchMachine::kNobody, ScratchMachine::kNobody), 0);
@@ -302,22 +315,24 @@ TEST_P(SetupTest, TakesOverTheGlobalPrefsBeforeTheyAreNextOpened) {
   EXPECT_EQ(StatusOf(prefs).st_uid, 0u);
   EXPECT_EQ(StatusOf(prefs).st_gid, 0u);
   EXPECT_EQ(ModeOf(prefs), 01644u);
-  // The user may still have the old file open.
+  // The user may still have the old file open, so the next process that opens the prefs replaces
+  // it.
   EXPECT_EQ(machine->Wake().exit_code, 0);
   EXPECT_NE(StatusOf(prefs).st_ino, old.st_ino);
   EXPECT_EQ(ModeOf(prefs), 0644u);
 }
 
-// As whoever owned a folder for a while can have it.
+// A user who has owned "Library" for a while may have mounted file systems there.
 TEST_P(SetupTest, BelievesNoDiskOfAUsersAndWaitsForNone) {
-  if (!IsSystem()) return;  // A user's disks are that user's.
+  if (!IsSystem()) return;  // In the User scope, root has nothing to lose.
   using testing::SilentDisk;
   machine->PublishApp("notes", "1.0");
   ASSERT_EQ(Run(machine->MakeBundle("10.0"), "--install=appguid=notes"), 0);
   const base::FilePath package = machine->MakeBundle("10.0");
   machine->PublishApp("notes", "2.0");
-  // What is just mounting the next one for them, on a folder and on a file. They could have it wait
-  // until nobody looks.
+  // These stand in for `fusermount` processes that are about to mount more file systems for the
+  // user, one on a folder and one on a file. The user could have stopped them, and could let them
+  // go on later.
   const std::string mounter = machine->Path("fusermount").value();
   ASSERT_TRUE(base::CopyFile(base::FilePath("/bin/sleep"), base::FilePath(mounter)) &&
               base::SetPosixFilePermissions(base::FilePath(mounter), 0755));

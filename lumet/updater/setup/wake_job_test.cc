@@ -1,4 +1,4 @@
-// The wake job under the real systemd.
+// Tests the hourly job with the real systemd.
 
 #include <stdio.h>
 #include <unistd.h>
@@ -36,10 +36,11 @@ class WakeJobTest : public ScratchMachineFixture {
     return line.substr(0, line.find('\n'));
   }
 
-  // What the timer does when its minute has come.
+  // Starts the hourly job, as its timer does.
   void Wake() {
     ASSERT_TRUE(machine->WaitUntilQuiet());
-    // The copy of the program that begins is one for tests, and needs its settings beside it.
+    // The repair program is a copy of the updater for tests, which needs the file with its settings
+    // beside it.
     const base::FilePath program = machine->InstallPath(machine->InstalledVersions().back())
                                        .Append(GetExecutableRelativePath());
     const base::FilePath settings = program.DirName().Append("test_settings.json");
@@ -55,7 +56,8 @@ class WakeJobTest : public ScratchMachineFixture {
     return machine->Path("var/lib/com.tarvel.BrowserUpdater.wake.system/TarvelBrowserUpdater");
   }
 
-  // Without that it is never forgotten.
+  // Registers the path of an application. The updater forgets an application only if it knows the
+  // path, and finds nothing there.
   void RegisterPlaceOf(const std::string& app_id) {
     const base::FilePath admin = machine->Current().Append(
         "TarvelBrowserUpdater.app/Contents/Helpers/TarvelBrowserUpdate.bundle/Contents/Helpers/"
@@ -79,11 +81,13 @@ TEST_P(WakeJobTest, UpdatesTheApplicationAndTheUpdaterAndLeavesWithThem) {
   EXPECT_EQ(Property(".timer", "ActiveState"), "active");
   EXPECT_EQ(Property(".timer", "UnitFileState"), "enabled");
   EXPECT_TRUE(Property(".timer", "TimersCalendar").starts_with("{ OnCalendar=*-*-* *:"));
-  // It also comes if the clock is years ahead now, or at the next run, and is put right then.
+  // The second trigger doesn't depend on the clock. The first one could fail to come for years if
+  // the clock was wrong during a run, and is set back after that.
   EXPECT_NE(Property(".timer", "NextElapseUSecMonotonic"), "0");
   EXPECT_TRUE(Property(".timer", "TimersMonotonic").starts_with("{ OnUnitActiveUSec=2h"));
 
-  // The registration is written when the server ends, which is after the job has.
+  // The background process writes the registration when it ends, which is after the job has ended.
+  // `Wake` waits for that.
   machine->PublishApp("notes", "2.0");
   Wake();
   EXPECT_EQ(machine->AppVersion("notes"), "2.0");
@@ -91,7 +95,7 @@ TEST_P(WakeJobTest, UpdatesTheApplicationAndTheUpdaterAndLeavesWithThem) {
   const base::Value* const registered = prefs.FindByDottedPath("updateclientdata.apps.notes.pv");
   EXPECT_EQ(registered ? registered->GetString() : "none", "2.0");
 
-  // The new version installs the job again from inside it.
+  // The job itself runs the new version, which then installs the job again.
   machine->PublishUpdater("11.0");
   for (int i = 0; i < 4; ++i) Wake();
   EXPECT_EQ(machine->InstalledVersions(), std::vector<std::string>{"11.0"});
@@ -109,7 +113,8 @@ TEST_P(WakeJobTest, UpdatesTheApplicationAndTheUpdaterAndLeavesWithThem) {
 }
 
 TEST_P(WakeJobTest, ComesBackWhenItIsLost) {
-  machine->settings().Set("task_completion_delay_ms", 5000);  // A server runs at the first loss.
+  // So the background process still runs when the job is deleted for the first time.
+  machine->settings().Set("task_completion_delay_ms", 5000);
   const std::vector<std::string> install =
       machine->UpdaterCommand(machine->MakeBundle("10.0"), {"--install"});
   ASSERT_EQ(systemd_->Run(install).exit_code, 0);
@@ -126,7 +131,8 @@ TEST_P(WakeJobTest, ComesBackWhenItIsLost) {
   }
 }
 
-// Others use the server as well, also after that service has ended.
+// All users share the machine's background process. So it must not inherit the restrictions of a
+// service that has it started, and must not end with that service.
 TEST_P(WakeJobTest, AConfinedServiceGetsTheServerThatEverybodyGets) {
   if (!IsSystem()) GTEST_SKIP() << "A user's server is started by that user's processes.";
   machine->settings().Set("task_completion_delay_ms", 5000);
@@ -143,7 +149,8 @@ TEST_P(WakeJobTest, AConfinedServiceGetsTheServerThatEverybodyGets) {
       machine->UpdaterCommand(machine->Current(), {"--update-apps"});
   service.insert(service.end(), update.begin(), update.end());
 
-  // This one can't ask systemd, and must not start a server that is as confined.
+  // This service can't reach systemd. The launcher must not start the background process itself,
+  // because it would inherit the restrictions.
   std::vector<std::string> blind_service = service;
   blind_service.insert(blind_service.begin() + 1,
                        "--property=CapabilityBoundingSet=~CAP_SYS_PTRACE");
@@ -156,7 +163,8 @@ TEST_P(WakeJobTest, AConfinedServiceGetsTheServerThatEverybodyGets) {
   EXPECT_FALSE(machine->Processes().empty());
 }
 
-// The disks go before what the job has left running does.
+// During a shutdown, the background process may still run when disks are unmounted. So an
+// application on such a disk seems to be gone.
 TEST_P(WakeJobTest, AShutdownNeitherFailsTheJobNorHasApplicationsForgotten) {
   if (!IsSystem()) GTEST_SKIP() << "Users' processes end before the disks go.";
   machine->PublishApp("notes", "1.0");
@@ -165,7 +173,8 @@ TEST_P(WakeJobTest, AShutdownNeitherFailsTheJobNorHasApplicationsForgotten) {
   ASSERT_EQ(systemd_->Run(install).exit_code, 0);
   RegisterPlaceOf("notes");
   ASSERT_TRUE(machine->WaitUntilQuiet());
-  ASSERT_TRUE(Eventually([&] {  // It may have ended before anybody looks.
+  // Repeated, since the job may have ended before the test looks at its state.
+  ASSERT_TRUE(Eventually([&] {
     return systemd_->Systemctl({"start", "--no-block", Unit(".service")}).exit_code == 0 &&
            Property(".service", "ActiveState") == "activating";
   }));
@@ -181,11 +190,13 @@ TEST_P(WakeJobTest, AShutdownNeitherFailsTheJobNorHasApplicationsForgotten) {
   EXPECT_TRUE(machine->Prefs().FindByDottedPath("updateclientdata.apps.notes.pv"));
 }
 
-// systemd kills what a job leaves running, unless the job's files say otherwise.
+// When the job ends, systemd kills the processes that it has left running, unless the job's unit
+// files forbid that.
 TEST_P(WakeJobTest, IsRemovedByAnUninstallerThatItHasLeftRunning) {
   const auto install = machine->UpdaterCommand(machine->MakeBundle("10.0"), {"--install"});
   ASSERT_EQ(systemd_->Run(install).exit_code, 0);
-  // The job runs another version, which starts the uninstaller, and ends in the middle of its work.
+  // The job runs this script in the place of another version. The script starts the uninstaller,
+  // and ends while the uninstaller is at work.
   const std::string script = R"sh(#!/bin/sh
 cd -P "${0%/*}"
 if [ $1 = --wake-all ]; then
@@ -212,7 +223,7 @@ fi
   EXPECT_EQ(Property(".timer", "LoadState"), "not-found");
 }
 
-// As after the return of an old backup.
+// "Current" leads to a version that isn't there, as it may after the return of an old backup.
 TEST_P(WakeJobTest, PutsRightACurrentThatLeadsNowhere) {
   machine->PublishApp("notes", "1.0");
   const std::vector<std::string> install =
@@ -226,7 +237,8 @@ TEST_P(WakeJobTest, PutsRightACurrentThatLeadsNowhere) {
   EXPECT_EQ(machine->AppVersion("notes"), "2.0");
 }
 
-// As after a "chown -R", or the return of a copy.
+// The installation belongs to another user, as it does after a "chown -R" or the return of a
+// backup.
 TEST_P(WakeJobTest, MendsWhatBecameSomebodyElsesAndRunsNothingThatTheyHaveChanged) {
   if (!IsSystem()) GTEST_SKIP() << "A user's files are that user's.";
   machine->PublishApp("notes", "1.0");
@@ -238,7 +250,7 @@ TEST_P(WakeJobTest, MendsWhatBecameSomebodyElsesAndRunsNothingThatTheyHaveChange
     ASSERT_TRUE(machine->WaitUntilQuiet());
     ASSERT_EQ(machine->Run({"/bin/chown", "-R", "nobody", tree.value()}).exit_code, 0);
   };
-  // They serve it themselves, by a program that never answers.
+  // Mounts a file system in the place of `tree`, for which the other user's program never answers.
   const auto serve = [&](const base::FilePath& tree) {
     const std::string script = R"(mknod /dev/fuse c 10 229 && exec 3<>/dev/fuse &&
         mount -i -t fuse -o nosuid,nodev,fd=3,rootmode=40755,user_id=65534,group_id=65534 none "$0"
@@ -268,14 +280,15 @@ TEST_P(WakeJobTest, MendsWhatBecameSomebodyElsesAndRunsNothingThatTheyHaveChange
   const base::FilePath proof = machine->Path("proof");
   ChangeProgram(program, "#!/bin/sh\ntouch '" + proof.value() + "'");
   EXPECT_NE(systemd_->Systemctl({"start", Unit(".service")}).exit_code, 0);
-  // Somebody gives it back to root without a look at it.
+  // An administrator makes root the owner again, without checking what the other user has changed.
   ASSERT_EQ(machine->Run({"/bin/chown", "-R", "root", machine->LibraryPath("").value()}).exit_code,
             0);
   EXPECT_NE(systemd_->Systemctl({"start", Unit(".service")}).exit_code, 0);
   EXPECT_FALSE(base::PathExists(proof));
   EXPECT_EQ(systemd_->Run(install).exit_code, 0);
 
-  // One that they have elsewhere isn't the machine's, also if their disk says that it is root's.
+  // The other user has moved the version to another folder, and has left a link to it. The program
+  // must not run from there, even if it seems to belong to root.
   give_away(machine->LibraryPath(""));
   const base::FilePath version_folder = machine->InstallPath("10.0");
   const base::FilePath elsewhere = machine->Path("elsewhere");
@@ -288,13 +301,13 @@ TEST_P(WakeJobTest, MendsWhatBecameSomebodyElsesAndRunsNothingThatTheyHaveChange
   EXPECT_FALSE(base::PathExists(proof));
 }
 
-// A program that serves a disk for a user can claim that everything there belongs to root.
+// A user's program that serves a disk can claim that everything there belongs to root.
 TEST_P(WakeJobTest, RunsNothingOnAUsersDiskWhileRootsCopyIsDamagedAndMendsThat) {
   if (!IsSystem()) GTEST_SKIP() << "A user's files are that user's.";
   const auto install = machine->UpdaterCommand(machine->MakeBundle("10.0"), {"--install"});
   ASSERT_EQ(systemd_->Run(install).exit_code, 0);
   const std::string program = machine->Current().Append(GetExecutableRelativePath()).value();
-  // Says that everything lies on a disk that a program serves.
+  // Replaces the program `stat`, and says that every file lies on a FUSE file system.
   const base::FilePath stat = machine->Path("stat");
   ASSERT_TRUE(base::WriteFile(stat, "#!/bin/sh\necho 65735546\n") &&
               base::SetPosixFilePermissions(stat, 0755));
