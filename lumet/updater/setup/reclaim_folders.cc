@@ -30,7 +30,8 @@
 namespace updater {
 namespace {
 
-// Returns the target of a symbolic link, or an empty path if `name` isn't one.
+// Returns the target of the symbolic link `name` in a directory. Returns an empty path if `name`
+// isn't a symbolic link.
 base::FilePath TargetOf(int directory, const base::FilePath& name) {
   char target[PATH_MAX];
   const ssize_t length = readlinkat(directory, name.value().c_str(), target, sizeof(target));

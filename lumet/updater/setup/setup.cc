@@ -109,8 +109,8 @@ base::FilePath GetRepairProgram() {
       .Append(GetExecutableRelativePath().BaseName());
 }
 
-// Waits until no other process repairs the installation. The next one waits until the returned
-// descriptor is closed.
+// Waits until no other process repairs the installation, and keeps others from doing so until the
+// returned descriptor is closed.
 base::ScopedFD LockRepairs() {
   const base::FilePath directory = *GetLocksDirectory(UpdaterScope::kSystem);
   base::CreateReadableDirectory(directory);
@@ -124,8 +124,9 @@ bool Flush(const base::FilePath& path) {
   return base::File(path, base::File::FLAG_OPEN | base::File::FLAG_READ).Flush();
 }
 
-// Copies the running program to the path of the repair program. The program of any version would
-// do. But if an older one no longer runs on this machine, a newer one may still run.
+// Copies the running program to the path of the repair program. That is done for each version that
+// is installed, since the program of an older version may not run on this machine any more, for
+// example after an upgrade of the distribution.
 void SaveRepairProgram() {
   const base::FilePath place = GetRepairProgram();
   const base::FilePath draft = place.AddExtension("new");
@@ -247,7 +248,7 @@ base::FilePath RemovedNameOf(const base::FilePath& directory) {
 // as crash handlers, could create new files in it while it is being deleted.
 bool MoveAndDelete(const base::FilePath& directory) {
   const base::FilePath moved = RemovedNameOf(directory);
-  // Some file systems can't rename directories.
+  // Some file systems can't rename directories. There, the directory is deleted where it is.
   const bool is_moved =
       DeleteFolder(moved) && rename(directory.value().c_str(), moved.value().c_str()) == 0;
   return DeleteFolder(is_moved ? moved : directory);

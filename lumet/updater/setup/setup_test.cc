@@ -172,8 +172,8 @@ TEST_P(SetupTest, ClosesWhatOthersMayWrite) {
     ASSERT_TRUE(base::DeletePathRecursively(place) && base::CreateSymbolicLink(victim, place));
   for (const base::FilePath& place : exchanged)
     ASSERT_EQ(lchown(place.value().c_str(), ScratchMachine::kNobody, 0), 0) << place;
-  // Each process would wait forever at the pipe, and would write to another folder through the
-  // link.
+  // The updater writes to files with these names. Each of its processes would wait forever at the
+  // pipe, and would write to another folder through the link.
   const base::FilePath pipe = machine->InstallPath("updater.log");
   const base::FilePath link = machine->InstallPath("updater_history.jsonl");
   ASSERT_TRUE(base::DeleteFile(pipe) && mkfifo(pipe.value().c_str(), 0666) == 0 &&

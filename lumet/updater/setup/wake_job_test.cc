@@ -81,8 +81,8 @@ TEST_P(WakeJobTest, UpdatesTheApplicationAndTheUpdaterAndLeavesWithThem) {
   EXPECT_EQ(Property(".timer", "ActiveState"), "active");
   EXPECT_EQ(Property(".timer", "UnitFileState"), "enabled");
   EXPECT_TRUE(Property(".timer", "TimersCalendar").starts_with("{ OnCalendar=*-*-* *:"));
-  // The second trigger doesn't depend on the clock. The first one could fail to come for years if
-  // the clock was wrong during a run, and is set back after that.
+  // If the clock is years ahead during a run and is put right after that, the calendar doesn't
+  // start the job again for years. The second trigger doesn't depend on the clock.
   EXPECT_NE(Property(".timer", "NextElapseUSecMonotonic"), "0");
   EXPECT_TRUE(Property(".timer", "TimersMonotonic").starts_with("{ OnUnitActiveUSec=2h"));
 
@@ -113,7 +113,8 @@ TEST_P(WakeJobTest, UpdatesTheApplicationAndTheUpdaterAndLeavesWithThem) {
 }
 
 TEST_P(WakeJobTest, ComesBackWhenItIsLost) {
-  // So the background process still runs when the job is deleted for the first time.
+  // With this delay, the background process still runs when the test deletes the job for the first
+  // time.
   machine->settings().Set("task_completion_delay_ms", 5000);
   const std::vector<std::string> install =
       machine->UpdaterCommand(machine->MakeBundle("10.0"), {"--install"});
