@@ -17,11 +17,14 @@
 static std::function<void()> g_before_opening;
 static std::string g_awaited_path;
 
-// Replaces the function `open` of the C library in this test program.
-extern "C" int open(const char* path, int flags, ...) {
+// Replaces the function `open` of the C library in this test program. It has another name here,
+// since the C library's header may define `open` as well.
+extern "C" int OpenForTests(const char* path, int flags, ...) __asm__("open");
+extern "C" int OpenForTests(const char* path, int flags, ...) {
   va_list rest;
   va_start(rest, flags);
-  const mode_t mode = (flags & (O_CREAT | O_TMPFILE)) ? va_arg(rest, mode_t) : 0;
+  const bool has_mode = (flags & O_CREAT) || (flags & O_TMPFILE) == O_TMPFILE;
+  const mode_t mode = has_mode ? va_arg(rest, mode_t) : 0;
   va_end(rest);
   if (g_before_opening && path == g_awaited_path) std::exchange(g_before_opening, nullptr)();
   return static_cast<int>(syscall(SYS_openat, AT_FDCWD, path, flags, mode));
