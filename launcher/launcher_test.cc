@@ -132,9 +132,9 @@ TEST_CHILD(CallerWithOtherGroups) {
   return 127;
 }
 
-// Runs the launcher in the control group of the second argument. If there is a third argument, the
-// launcher also inherits that file, which is open. On a `SilentDisk`, only the process that has
-// opened a file can close it without waiting.
+// Runs the launcher in the control group that the second argument names. The third argument may
+// name a file that the launcher inherits open. If that file lies on a `SilentDisk`, the launcher
+// waits forever when it closes the file, since only the process that has opened it can close it.
 TEST_CHILD(CallerInGroup) {
   WriteFile(argv[1] + "/cgroup.procs", "0");
   if (argv.size() > 2 && dup2(open(argv[2].c_str(), O_RDONLY), 17) < 0) return 127;
@@ -722,9 +722,9 @@ TEST_F(SystemLauncherTest, BelievesNoDiskThatAUserServes) {
   if (!served.is_mounted()) GTEST_SKIP() << "mounting is forbidden here";
   EXPECT_EQ(Call("Exec", {launcher}, kNobody).line,
             "launcher: " + disk.native() + " is a user's disk\n");
-  // A disk that a user's program serves is fine for root's launcher, which can't tell it from a
-  // disk that root's program serves. Without "nosuid" it can only be root's. In both cases the
-  // launcher fails later, at the mode of a file on the disk.
+  // If root calls the launcher, it accepts such a disk, since a program of root's may serve it. It
+  // also accepts a disk without "nosuid", which only root can mount. In both cases it fails at the
+  // next check, which is that of a file's mode.
   EXPECT_THAT(Call("Exec", {launcher}).line, HasSubstr("loose permissions (0666) on "));
   ASSERT_EQ(mount("", disk.c_str(), "", MS_REMOUNT | MS_BIND, nullptr), 0);
   EXPECT_THAT(Call("Exec", {launcher}, kNobody).line, HasSubstr("loose permissions (0666) on "));
