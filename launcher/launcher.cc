@@ -77,13 +77,14 @@ constexpr char kRequirement[] =
     "certificate leaf[field.1.2.840.113635.100.6.1.13] and "
     "certificate leaf[subject.OU] = \"TRVL\" and identifier \"com.tarvel.BrowserUpdater\"";
 
-// A resource limit that is raised to these values before the updater starts.
+// The least values of a resource limit. If the caller has set lower ones, `RaiseLimit` raises them
+// before the updater starts.
 struct Limit {
   int resource;
   rlim_t soft;
   rlim_t hard;
-  // In some containers even root may not raise a hard limit. If the hard limit is below `minimum`
-  // there, the updater couldn't work, and isn't started.
+  // In some containers even root may not raise a hard limit. If a hard limit stays below `minimum`,
+  // the updater couldn't work, and isn't started.
   rlim_t minimum = 0;
 };
 constexpr rlim_t kGiB = 1 << 30;
@@ -214,8 +215,7 @@ std::string ReadAll(const base::ScopedFD& file) {
   return text;
 }
 
-// Returns the content of a file. If it can't be read, returns an empty string, and errno has the
-// reason.
+// Returns the content of a file. If the file can't be read, returns an empty string and sets errno.
 std::string ReadFile(const char* path) {
   const base::ScopedFD file(open(path, O_RDONLY | O_CLOEXEC));
   return file.is_valid() ? ReadAll(file) : std::string();
@@ -245,20 +245,21 @@ void WriteFile(const char* path, const char* text) {
 // 1 itself.
 void CheckProcessTable() {
   if (getuid() == 0) return;
-  // "NSpid" lists an id for each PID namespace from that of /proc down to that of this process. So
-  // there is only one if /proc shows the PID namespace of this process.
+  // The line "NSpid" lists the ids of this process: the first one in the PID namespace that /proc
+  // shows, and the last one in the process's own. If there is only one id, both are the same
+  // namespace, and /proc/1 is its first process.
   const std::string only_id = "\nNSpid:\t" + std::to_string(getpid()) + "\n";
   if (ReadFile("/proc/self/status").find(only_id) == std::string::npos ||
       ReadFile("/proc/1/status").find("\nUid:\t0\t") == std::string::npos)
     errx(EX_CONFIG, "started in a sandbox, or a container, whose first process isn't root's");
 }
 
-// Returns whether systemd manages the system that this process sees.
+// Returns whether systemd runs as process 1, and has the same root directory as this process.
 //
 // Looks for systemd's folder in the root directory of process 1, because the caller's own /run can
 // mislead: it may be hidden, or it may be the machine's /run although the caller has another root
-// directory, such as a disk image. In some containers root may not look at that directory, but only
-// at the name of process 1.
+// directory, such as a disk image. In some containers, root may not access the root directory of
+// process 1. Then this function has to rely on the caller's /run, or on the name of process 1.
 bool IsSystemdRunning() {
   struct stat own;
   struct stat first;
@@ -268,10 +269,12 @@ bool IsSystemdRunning() {
          access("/proc/1/root" TARVEL_SYSTEMD, F_OK) == 0;
 }
 
-// Resets what the updater or systemd-run would inherit from the caller, except for the limits
-// (`RaiseLimit`). Otherwise a user could slow down the background process that serves everybody, or
-// systemd-run, which occupies one of systemd's few connections. Containers forbid some of these
-// calls, and then set these values themselves, so failures are ignored.
+// Resets what the updater or systemd-run would inherit from the caller: the control group,
+// priorities and so on. `RaiseLimit` has already reset the limits.
+//
+// Otherwise a user could slow down the updater, which serves everybody, or systemd-run, which
+// occupies one of systemd's few connections until it ends. Some containers forbid some of these
+// calls, but then they also set the values themselves. So failures are ignored.
 void UndoCallersChoices() {
   if (!kIsForTestBundles) base::JoinTopmostControlGroup();
   cpu_set_t every_cpu;
@@ -284,7 +287,8 @@ void UndoCallersChoices() {
   syscall(SYS_set_mempolicy, /*MPOL_DEFAULT*/ 0, nullptr, 0);
   syscall(SYS_keyctl, /*KEYCTL_JOIN_SESSION_KEYRING*/ 1, nullptr);
   prctl(PR_SET_TIMERSLACK, 50'000);  // In nanoseconds. This is the value of process 1.
-  // Otherwise the updater would crash when it reads the processor's clock.
+  // The caller may have forbidden this process to read the processor's clock (the time stamp
+  // counter). The updater would inherit that, and crash when it reads the clock.
   prctl(PR_SET_TSC, PR_TSC_ENABLE);
   prctl(PR_SET_THP_DISABLE, 0, 0, 0, 0);
   personality(PER_LINUX);
@@ -301,8 +305,9 @@ void RefuseCallersConfinement() {
 
   const std::string profile = ReadLine("/proc/self/attr/apparmor/current");
   if (profile.empty() && (errno == ENOENT || errno == EINVAL)) return;  // AppArmor isn't active.
-  // `usual` is empty if this process may not read the profile of process 1. That is so in an
-  // AppArmor namespace whose profiles somebody else defines.
+  // `usual` is empty if this process runs in an AppArmor namespace from which the profile of
+  // process 1 can't be read. The creator of the namespace defines the profiles there, so even
+  // "unconfined" proves nothing.
   const std::string usual = ReadLine("/proc/1/attr/apparmor/current");
   const bool is_unconfined = profile == "unconfined" || profile.ends_with(" (unconfined)");
   if (usual.empty() || (profile != usual && !is_unconfined))
@@ -313,19 +318,19 @@ void RefuseCallersConfinement() {
 // the child and ends with the same exit code. If the child fails, the parent prints the child's
 // error message.
 //
-// The caller has several ways to hold up this process, from which the child is free:
-// - The caller can let this process share an I/O context with one of their own processes
-//   (CLONE_IO), which can lower the I/O priority of both at any time. The child has an I/O context
-//   of its own.
-// - The caller's terminal can stop this process. The child has a session of its own, without a
+// The caller can slow down or stop the parent in ways that don't affect the child:
+// - If the parent shares an I/O context with another process of the caller (CLONE_IO), that process
+//   can lower the I/O priority of both at any time. The child has an I/O context of its own.
+// - The caller's terminal can stop the parent. The child has a session of its own, without a
 //   terminal.
-// - Closing an inherited file can block forever, if it lies on a disk that a program of the caller
-//   serves. So the child closes these files at once. At that time it is still in the caller's
-//   control group, and counts towards the caller's limits.
 //
-// Later the child leaves that control group (`UndoCallersChoices`). It is killed when the parent
-// ends. Otherwise a user could start launchers and kill their parents again and again, and more and
-// more of root's processes would be left waiting.
+// The child first closes all files that it has inherited. If a program of the caller serves the
+// file system of such a file (FUSE), closing the file can block forever. A blocked child counts
+// towards the caller's limits, because it only leaves the caller's control group later, in
+// `UndoCallersChoices`.
+//
+// The child is killed when the parent ends. Otherwise a user could start and end launchers again
+// and again, and more and more of their children, which run as root, would be left waiting.
 void ContinueInChild() {
   // If the caller ignores SIGCHLD, this process inherits that, and `waitpid` wouldn't return the
   // exit code.
@@ -367,11 +372,11 @@ constexpr const char* kServiceOptions[] = {
     "--property=StandardOutput=null",
     "--property=SuccessExitStatus=45",  // The updater ends with 45 if no client has called it.
     "--property=KillMode=process",      // The uninstaller that the updater starts outlives it.
-    // The updater outlives an installer that the kernel kills for lack of memory.
+    // If the kernel kills an installer for lack of memory, systemd doesn't stop the updater.
     "--property=OOMPolicy=continue",
     "--property=IgnoreSIGPIPE=no",        // Installers would inherit an ignored SIGPIPE.
     "--property=DefaultDependencies=no",  // The hourly job may need the updater during a shutdown.
-    // An update isn't interrupted when root isolates another systemd target.
+    // If root switches to another systemd target (`systemctl isolate`), the updater goes on.
     "--property=IgnoreOnIsolate=yes",
 };
 
@@ -386,22 +391,23 @@ void LockByte(int file, off_t byte) {
   while (fcntl(file, F_OFD_SETLKW, &range) != 0 && errno == EINTR) continue;
 }
 
-// Waits until only a few launchers of other users talk to systemd. systemd tells each client that
-// is connected as root about everything that it starts for the others. So hundreds of launchers at
-// the same time would keep it busy for minutes.
+// Waits until this launcher may talk to systemd. At most eight launchers of ordinary users do so at
+// a time. systemd tells each client that is connected as root about everything that it starts, so
+// hundreds of launchers at a time would keep it busy for minutes.
 //
-// Takes two locks. Both stay locked until systemd-run, which takes the place of this process, has
-// ended:
-// 1. The launchers of one user share the first lock. So only one of them at a time competes with
-//    other users' launchers, however many that user starts.
-// 2. Users whose ids leave the same remainder when divided by eight share the second lock. That
-//    limits what a person can do who has thousands of user ids.
+// The launcher takes two locks. Both stay locked until systemd-run, which takes the place of this
+// process, has ended:
+// 1. Each user has a lock. So only one of a user's launchers at a time competes with the launchers
+//    of other users.
+// 2. All users together have eight more locks, and the user id decides which one a launcher takes.
+//    So even a person with thousands of user ids can't occupy systemd.
 //
 // Goes on without a lock if the caller is a service that may not write to /run.
 void WaitForOtherLaunchers(uid_t caller) {
   constexpr uid_t kSharedLocks = 8;
   constexpr off_t kFirstSharedLock = off_t{1} << 32;  // Greater than any user id.
-  // Process 1 sees the machine's /run, even if another one is mounted for the caller.
+  // Uses the /run that process 1 sees, because another file system may be mounted at the caller's
+  // /run.
   std::string place = access("/proc/1/root/run", F_OK) == 0 ? "/proc/1/root" : "";
   place += TARVEL_ROOT "/run/tarvel";
   mkdir(place.c_str(), 0755);
@@ -413,10 +419,10 @@ void WaitForOtherLaunchers(uid_t caller) {
   LockByte(file, kFirstSharedLock + caller % kSharedLocks);
 }
 
-// Replaces this process by systemd-run, which has systemd start the updater.
+// Replaces this process by systemd-run, which asks systemd to start the updater.
 [[noreturn]] void AskSystemd(const Request& request, const std::string& path) {
-  // From now on this process goes on when its parent is killed. Otherwise the locks of
-  // `WaitForOtherLaunchers` would be released while systemd still works for this process.
+  // From now on, this process goes on even if its parent is killed. Otherwise the locks of
+  // `WaitForOtherLaunchers` would be released while systemd still works on this request.
   prctl(PR_SET_PDEATHSIG, 0);
   // Each service has a random name, since the previous one may not have ended yet.
   unsigned number;
@@ -428,8 +434,8 @@ void WaitForOtherLaunchers(uid_t caller) {
   const std::vector<const char*> command = UpdaterCommand(path.c_str(), request);
   words.insert(words.end(), command.begin(), command.end());
   // systemd-run needs /run to reach systemd. If /run is hidden from the caller, this process takes
-  // the root directory of process 1. Otherwise it doesn't call `chroot`, which the caller's system
-  // call filter may forbid.
+  // the root directory of process 1. If /run is there, it avoids `chroot`, which a system call
+  // filter of the caller may forbid.
   if (access(TARVEL_SYSTEMD, F_OK) != 0) (void)!chroot("/proc/1/root");
   execv("/usr/bin/systemd-run", const_cast<char**>(words.data()));
   err(EX_UNAVAILABLE, "can't run systemd-run");
@@ -462,10 +468,13 @@ void CheckOnlyRootCanChange(const std::string& path, uid_t caller) {
   struct statfs disk;
   if (!entry.is_valid() || fstat(entry.get(), &status) != 0 || fstatfs(entry.get(), &disk) != 0)
     err(EX_NOPERM, "can't stat %s", path.c_str());
-  // A user's program can serve a file system (FUSE), and claim that everything there belongs to
-  // root. Such a file system is always mounted with "nosuid". One that root's program serves may
-  // have that option as well, but then only root can have started this launcher from there with
-  // root's rights.
+  // Refuses a file system that an ordinary user's program serves (FUSE), because the program can
+  // claim that everything there belongs to root. Such a file system is always mounted with
+  // "nosuid".
+  //
+  // A program of root may also serve a file system with "nosuid". The launcher's set-user-id bit
+  // has no effect there, so the launcher only has root's rights if root calls it. For root, this
+  // check is left out.
   if (caller != 0 && disk.f_type == FUSE_SUPER_MAGIC && (disk.f_flags & ST_NOSUID))
     errx(EX_OSFILE, "%s is a user's disk", path.c_str());
   if (S_ISLNK(status.st_mode)) errx(EX_OSFILE, "%s is a symlink", path.c_str());
@@ -499,8 +508,8 @@ void CheckSignature(const char* path, const char* name) {
 void LaunchSystemUpdater(const Request& request) {
   clearenv();
   CheckRootDirectory();
-  // If /proc is mounted with "hidepid", root needs its own group to see process 1, unless it has
-  // the capability CAP_SYS_PTRACE.
+  // If /proc is mounted with "hidepid", this process can see process 1 only if it has root's group
+  // id or the capability CAP_SYS_PTRACE.
   if (setgid(0) != 0) err(EX_NOPERM, "can't setgid 0");
   CheckProcessTable();
   if (setuid(0) != 0) err(EX_NOPERM, "can't setuid 0");
@@ -526,7 +535,7 @@ void LaunchSystemUpdater(const Request& request) {
   UndoCallersChoices();
   if (asks_systemd) {
     if (request.caller != 0) WaitForOtherLaunchers(request.caller);
-    // The owners and modes may have changed while this process waited.
+    // The owners and modes of the updater's files may have changed while this process waited.
     CheckPath(executable, request.caller);
     AskSystemd(request, executable);
   }

@@ -132,9 +132,9 @@ TEST_CHILD(CallerWithOtherGroups) {
   return 127;
 }
 
-// Runs the launcher in the control group that the second argument names. The third argument may
-// name a file that the launcher inherits open. If that file lies on a `SilentDisk`, the launcher
-// waits forever when it closes the file, since only the process that has opened it can close it.
+// Runs the launcher in the control group that the second argument names. If there is a third
+// argument, the launcher inherits a descriptor of the file that it names. If that file lies on a
+// `SilentDisk`, the launcher blocks forever when it closes the descriptor.
 TEST_CHILD(CallerInGroup) {
   WriteFile(argv[1] + "/cgroup.procs", "0");
   if (argv.size() > 2 && dup2(open(argv[2].c_str(), O_RDONLY), 17) < 0) return 127;
@@ -142,9 +142,11 @@ TEST_CHILD(CallerInGroup) {
   return 127;
 }
 
-// Runs the launcher with the first argument as its root directory, which isn't a mount point. The
-// directories of the system that the launcher needs are mounted there for this process only. So a
-// cleanup that deletes the tree can't reach the real ones.
+// Runs the launcher with the first argument as its root directory. The launcher can notice this,
+// because the directory isn't a mount point.
+//
+// The launcher needs /usr and /proc. They are mounted in the new root directory only for this
+// process, so a cleanup that deletes the whole tree can't reach the real directories.
 TEST_CHILD(CallerWithChangedRoot) {
   const fs::path root = argv[0];
   if (unshare(CLONE_NEWNS) != 0 || mount("", "/", "", MS_REC | MS_PRIVATE, nullptr) != 0)
@@ -213,13 +215,14 @@ TEST_CHILD(CallerWithProfile) {
   return 127;
 }
 
-// Runs the launcher as nobody in a new PID namespace. The second argument is the real user id of
-// process 1 there, or "itself" if the launcher is to be process 1. If the third argument is
-// "shown", /proc shows the new namespace. Otherwise it shows the outer one, in which the launcher
-// has the same process id.
+// Runs the launcher as the user "nobody" in a new PID namespace. The second argument is the real
+// user id of process 1 there, or "itself" if the launcher is to be process 1. If the third argument
+// is "shown", /proc shows the new namespace. Otherwise it shows the outer namespace. The launcher
+// has the same process id in both, so it can't tell them apart by its id.
 TEST_CHILD(CallerInSandbox) {
-  // Ends with `_exit`, because the address sanitizer looks for leaks in `exit`, and needs another
-  // thread and the true /proc for that.
+  // Ends this process with the exit code of `child`. Doesn't call `exit`, in which the address
+  // sanitizer looks for leaks: for that, it would need to start a thread and to see itself in
+  // /proc.
   const auto end_like = [](pid_t child) {
     int status = -1;
     _exit(waitpid(child, &status, 0) == child && WIFEXITED(status) ? WEXITSTATUS(status) : 127);
@@ -249,7 +252,8 @@ TEST_CHILD(CallerInSandbox) {
   return 127;
 }
 
-// Like `CallerInSandbox`, but root lacks a right that it also lacks in many containers.
+// Does the work of `CallerInSandbox` without the capability CAP_SYS_PTRACE, which root also lacks
+// in many containers.
 TEST_CHILD(CallerInContainer) {
   prctl(PR_CAPBSET_DROP, CAP_SYS_PTRACE);
   return Child("CallerInSandbox", argv).Wait();
@@ -271,8 +275,8 @@ Outcome Call(const char* caller, const std::vector<std::string>& arguments, uid_
   return {status, ReadAll(errors.read_end.get())};
 }
 
-// Follows the first child of each process, beginning with `child`. Returns the folder in /proc of
-// the last one.
+// Returns the folder in /proc of the last process in the chain that begins with `child` and
+// continues with the first child of each process.
 fs::path LastDescendantOf(const Child& child) {
   fs::path last = "/proc/" + std::to_string(child.pid());
   for (std::string children;
@@ -281,8 +285,8 @@ fs::path LastDescendantOf(const Child& child) {
   return last;
 }
 
-// Waits until a process of the launcher is blocked by a lock. `*waiting` becomes the folder of that
-// process in /proc.
+// Waits until the launcher, or a process that it has started, is blocked by a lock. Sets `*waiting`
+// to the folder of the blocked process in /proc.
 bool WaitsForLock(const Child& launcher, fs::path* waiting) {
   return Eventually([&] {
     *waiting = LastDescendantOf(launcher);
@@ -352,7 +356,8 @@ TEST_F(SystemLauncherTest, TakesBackWhatTheCallerChose) {
   const Outcome outcome = Call("UnfriendlyCaller", {kLauncher}, kNobody);
   ASSERT_EQ(outcome.status, 0) << outcome.line;
   const std::string text = ReadAll(report.get());
-  // This process may have been started with a restricted set of processors itself.
+  // Finds out how many processors the updater should be able to use. This test may itself have been
+  // started with fewer, so it first asks for all of them.
   cpu_set_t cpus;
   memset(&cpus, 0xff, sizeof(cpus));
   sched_setaffinity(0, sizeof(cpus), &cpus);
@@ -373,8 +378,9 @@ TEST_F(SystemLauncherTest, TakesBackWhatTheCallerChose) {
   EXPECT_THAT(text, testing::ContainsRegex("\nSigIgn:\t0000000(00|18)0000000\n"));
 }
 
-// If the launcher changed a priority that it shares with the caller, the caller could also lower
-// the priority of the updater just before it starts.
+// The launcher shares an I/O context with its caller here, and so the I/O priority. If the launcher
+// raised that priority, the caller could lower it again just before the updater starts and inherits
+// it.
 TEST_F(SystemLauncherTest, ChangesNoPriorityThatTheCallerShares) {
   const Outcome outcome = Call("CallerAtTheSameDisk", {kLauncher}, kNobody);
   EXPECT_EQ(outcome.status, 0) << outcome.line;
@@ -483,8 +489,8 @@ TEST_F(SystemLauncherTest, TellsWhyTheUpdaterDoesNotStart) {
   EXPECT_EQ(outcome.line, "launcher: posix_spawn failed: No such file or directory\n");
 }
 
-// If systemd doesn't start the updater, the launcher must not do so itself: the updater would be as
-// confined as the caller.
+// If systemd doesn't start the updater, the launcher must not do so itself: the updater would
+// inherit all restrictions of the caller.
 TEST_F(SystemLauncherTest, TellsWhySystemdDoesNotStartTheUpdater) {
   if (prctl(PR_CAPBSET_READ, CAP_SYS_ADMIN) != 1) GTEST_SKIP() << "root may not mount here";
   WriteFile(kRoot / "systemd", "");  // This file makes the launcher believe that systemd runs.
@@ -520,8 +526,8 @@ TEST_F(SystemLauncherTest, UsersWaitForEachOtherBeforeTheyAskSystemd) {
     next.emplace_back("CallerOfOtherSystemd", arguments(kUser));
     ASSERT_TRUE(WaitsForLock(next.back(), &waiting));
   }
-  // A user can kill a launcher that waits, but not the process of root's that it has forked. That
-  // process has to end by itself.
+  // A user can end a waiting launcher, for example with Ctrl-C, but not the launcher's child, which
+  // runs as root in a session of its own. So the child has to end by itself.
   next.back().Kill();
   EXPECT_TRUE(Eventually([&] { return !fs::exists(waiting); }));
   Child neighbour("CallerOfOtherSystemd", arguments(kNeighbour));
@@ -531,7 +537,7 @@ TEST_F(SystemLauncherTest, UsersWaitForEachOtherBeforeTheyAskSystemd) {
   Child other("CallerOfOtherSystemd", arguments(kNobody));
   ASSERT_TRUE(has_lines(3));
 
-  // A process that can open this file could lock it forever.
+  // Only root may open the lock file. Any other process that could open it could lock it forever.
   EXPECT_EQ(fs::status(kRoot / "run/tarvel/updater/launcher.lock").permissions(), fs::perms(0600));
 
   // The locks stay locked until systemd-run has ended, even if the launcher is killed before.
@@ -539,8 +545,8 @@ TEST_F(SystemLauncherTest, UsersWaitForEachOtherBeforeTheyAskSystemd) {
   WriteFile(gate, "");
   for (Child* const child : {&of_root, &other, &neighbour}) EXPECT_EQ(child->Wait(), 0);
   EXPECT_TRUE(has_lines(16));
-  // The last two lines come from the launcher that was the last to get the locks. That must be one
-  // of the first user's: another user doesn't wait for all of them.
+  // `neighbour` competes for the second lock with only one of the first user's launchers at a time.
+  // So it doesn't have to wait for all of them, and the last process id in the log isn't its own.
   EXPECT_FALSE(ReadFile(log).ends_with("\n" + id_of_neighbour + "\n\n"));
 
   // After the launcher has waited for the locks, it checks the owners and modes again.
@@ -563,8 +569,8 @@ TEST_F(SystemLauncherTest, DropsTheCallersGroups) {
   EXPECT_THAT(text, Not(testing::ContainsRegex("Groups:[\t0-9 ]*1234")));
 }
 
-// While the launcher compares the dates of certificates, the C library would read the file that the
-// variable TZ names.
+// The C library opens the file that the variable TZ names when a program compares dates. The
+// launcher compares the dates of certificates, so it has to clear the caller's environment first.
 TEST_F(SystemLauncherTest, OpensNothingThatTheEnvironmentNames) {
   const fs::path bait = kRoot / "zone";
   WriteFile(bait, "");
@@ -619,8 +625,8 @@ TEST_F(LauncherInGroupTest, TheServerLeavesTheCallersGroup) {
   EXPECT_THAT(ReadAll(report.get()), Not(HasSubstr(group_.filename())));
 }
 
-// Otherwise a user could freeze their control group while a process in it holds a lock that other
-// users wait for.
+// A launcher that waits in its caller's control group could get a lock there. Then the caller could
+// freeze the group, and all users who need the lock would wait.
 TEST_F(LauncherInGroupTest, UsersWaitOutsideOfTheirGroup) {
   WriteFile(kRoot / "systemd", "");
   fs::create_directories(kRoot / "run/tarvel/updater");
@@ -636,9 +642,9 @@ TEST_F(LauncherInGroupTest, UsersWaitOutsideOfTheirGroup) {
   EXPECT_THAT(ReadFile(waiting / "cgroup"), Not(HasSubstr(group_.filename())));
 }
 
-// Closing the caller's files can block forever. If that happened outside of the caller's control
-// group, users could fill the machine with waiting processes of root's, in spite of their own
-// limits.
+// Closing a file that the launcher has inherited can block forever. If that happened outside of the
+// caller's control group, users could exceed their limits, and fill the machine with waiting
+// processes that run as root.
 TEST_F(LauncherInGroupTest, WhateverWaitsForTheCallersFilesStaysInTheirGroup) {
   fs::create_directory(kRoot / "disk");
   const testing::SilentDisk disk(base::FilePath((kRoot / "disk").native()),
@@ -722,9 +728,9 @@ TEST_F(SystemLauncherTest, BelievesNoDiskThatAUserServes) {
   if (!served.is_mounted()) GTEST_SKIP() << "mounting is forbidden here";
   EXPECT_EQ(Call("Exec", {launcher}, kNobody).line,
             "launcher: " + disk.native() + " is a user's disk\n");
-  // If root calls the launcher, it accepts such a disk, since a program of root's may serve it. It
-  // also accepts a disk without "nosuid", which only root can mount. In both cases it fails at the
-  // next check, which is that of a file's mode.
+  // The launcher accepts the same disk if root calls it, because a program of root may serve the
+  // disk. It also accepts the disk without "nosuid", because only root can mount it so. In both
+  // cases, the launcher goes on to the next check, and refuses the mode of the files.
   EXPECT_THAT(Call("Exec", {launcher}).line, HasSubstr("loose permissions (0666) on "));
   ASSERT_EQ(mount("", disk.c_str(), "", MS_REMOUNT | MS_BIND, nullptr), 0);
   EXPECT_THAT(Call("Exec", {launcher}, kNobody).line, HasSubstr("loose permissions (0666) on "));
@@ -819,8 +825,8 @@ TEST_F(UserLauncherTest, TellsWhyThereIsNothingToStart) {
     EXPECT_EQ(outcome.status, status);
     EXPECT_EQ(outcome.line, line);
   }
-  // Without HOME, the launcher takes the home directory from the user database. There is no updater
-  // there.
+  // Without HOME, the launcher looks for the updater in the home directory that the user database
+  // names. There is no updater in that directory.
   EXPECT_EQ(Call("Exec", {"/usr/bin/env", "--unset=HOME", launcher_}, user_).line, kCases[3].line);
 }
 

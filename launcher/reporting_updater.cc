@@ -1,6 +1,6 @@
-// Stands in for the updater in tests. Writes to the named pipe "report", which lies beside the
-// "Library" in which this program is installed, how it was started: one fact per line, such as
-// "nice 0".
+// Stands in for the updater in tests, and reports how it was started, with one fact per line, such
+// as "nice 0". The report goes to the named pipe "report", beside the "Library" folder in which
+// this program is installed.
 
 #include <fcntl.h>
 #include <sched.h>

@@ -62,7 +62,7 @@ std::vector<Mount> ReadMounts() {
   return mounts;
 }
 
-// Returns the users' disks that are mounted at `top` or below.
+// Returns the mounts at `top` or below that programs of ordinary users serve.
 std::vector<Mount> FindUsersDisks(const FilePath& top) {
   std::vector<Mount> disks = ReadMounts();
   std::erase_if(disks, [&](const Mount& disk) {
@@ -73,8 +73,8 @@ std::vector<Mount> FindUsersDisks(const FilePath& top) {
 
 std::string MountOf(int fd) {
   struct statx info = {};
-  // With an empty mask the kernel fills in the mount's id without asking the program that serves
-  // the file system. Such a program may never answer, and may refuse everybody but its user.
+  // With an empty mask, the kernel fills in the mount's id without asking the program that serves
+  // the file system. That program might never answer, and might deny access even to root.
   const int result = statx(fd, "", AT_EMPTY_PATH | AT_STATX_DONT_SYNC, 0, &info);
   return result == 0 ? NumberToString(uint64_t{info.stx_mnt_id}) : "";
 }
@@ -84,9 +84,9 @@ std::string MountOf(int fd) {
 bool IsOnUsersDisk(int fd) {
   struct statfs info;
   if (geteuid() != 0 || (fstatfs(fd, &info) == 0 && info.f_type != FUSE_SUPER_MAGIC)) return false;
-  // Returns false only if the table lists the mount of `fd` as one that no user serves. Looking for
-  // the mount among the users' disks is not enough: a user may have unmounted the disk after `fd`
-  // was opened, and then the table no longer lists it.
+  // If the table doesn't list the mount of `fd`, it may be a user's disk that was unmounted after
+  // `fd` was opened. So this returns false only if the table lists the mount, and no ordinary user
+  // serves it.
   const std::string mount = MountOf(fd);
   return std::ranges::none_of(
       ReadMounts(), [&](const Mount& each) { return !each.is_users && each.number == mount; });
@@ -100,10 +100,9 @@ std::vector<FilePath> UnmountUsersDisks(const FilePath& top) {
   std::vector<FilePath> places;
   for (const Mount& disk : disks) {
     const ScopedFD found(open(disk.place.value().c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC));
-    // The user may already have unmounted the disk, and made its path lead to the disk of somebody
-    // else. That disk may even have the same mount number, because the kernel reuses numbers. So
-    // this looks up the number of `found` in a new table. The number can't be reused any more,
-    // because `found` keeps the mount open.
+    // Since the table was read, the user may have unmounted the disk, and made its path lead to
+    // another disk, which may even have got the same mount number. So this reads the table again,
+    // and looks for the number of `found`. While `found` is open, its number can't be reused.
     if (!std::ranges::count(FindUsersDisks(top), MountOf(found.get()), &Mount::number)) continue;
     const std::string itself = "/proc/thread-self/fd/" + NumberToString(found.get());
     if (umount2(itself.c_str(), MNT_DETACH | MNT_FORCE) == 0) {

@@ -11,13 +11,14 @@
 // for them.
 namespace base {
 
-// Returns whether the open file or directory `fd` lies on a user's disk. Always returns false if
-// this process doesn't run as root: other users lose nothing by trusting such a disk.
+// Returns whether the open file or directory `fd` lies on a user's disk. Only protects root: in a
+// process of another user, always returns false. Such a process can normally access only its own
+// user's disks.
 bool IsOnUsersDisk(int fd);
 
 // Unmounts all users' disks that are mounted at `top` or below, and returns where they were
-// mounted. Processes that wait for one of these disks get an error. All information about the disks
-// comes from the kernel, and not from the programs that serve them.
+// mounted. Processes that wait for one of these disks get an error. Asks only the kernel about the
+// disks, because the programs that serve them might never answer.
 std::vector<FilePath> UnmountUsersDisks(const FilePath& top);
 
 }  // namespace base

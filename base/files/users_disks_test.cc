@@ -84,8 +84,9 @@ TEST_F(UsersDisksTest, AreKnownByTheKernelsTable) {
   EXPECT_EQ(umount(read_table), 0);
 }
 
-// After root has read the table of mounts, the user unmounts the disk, and makes the path lead to
-// another disk, to which the kernel has given the same number.
+// The other disk must stay mounted. After `UnmountUsersDisks` has read the table of mounts, the
+// user unmounts the first disk, and makes its path lead to the other disk, to which the kernel has
+// given the same number.
 TEST_F(UsersDisksTest, UnmountingThemLeavesAnotherDiskWithTheSameNumber) {
   const FilePath other = Path("elsewhere/disk");
   ASSERT_TRUE(CreateDirectory(other));
@@ -93,8 +94,8 @@ TEST_F(UsersDisksTest, UnmountingThemLeavesAnotherDiskWithTheSameNumber) {
   g_awaited_path = disk_.value();
   g_before_opening = [&] {
     served_.reset();
-    // Mounts repeatedly, because other processes may mount something at the same time and get the
-    // number.
+    // The kernel has freed `number`, and gives it to one of the next mounts. Other processes may
+    // mount something at the same time, so this may need several attempts.
     for (int i = 0; i < 100 && MountNumberOf(other) != number; ++i)
       ASSERT_EQ(mount("none", other.value().c_str(), "tmpfs", 0, ""), 0);
     ASSERT_TRUE(Move(disk_.DirName(), Path("moved")) &&
