@@ -23,8 +23,8 @@
 namespace updater {
 namespace {
 
-// A result in addition to those of `RegisterApp`: the service has stored the registration, but it
-// contains no version, so the application would never be updated.
+// A result in addition to those of `RegisterApp`: the service has stored the registration, but
+// without a version, so the application would never be updated.
 constexpr int kLacksVersion = INT_MIN;
 
 // Returns whether nothing exists yet at the application's path. Then the registration may lack a

@@ -118,8 +118,8 @@ int AgentMain(int argc, const char* const* argv) {
   base::StatisticsRecorder::Install();
   const ScopedThreadPool thread_pool("vordell");
   // Declared before `main_thread_tasks`, so that it is destroyed later. Tasks that have never run
-  // are destroyed with `main_thread_tasks`, and may contain IPC clients, which still need this
-  // thread.
+  // are destroyed with `main_thread_tasks`. They may contain IPC clients, whose destructors still
+  // need `ipc_thread`.
   const ferry::IpcSupportThread ipc_thread;
   const base::SingleThreadTaskExecutor main_thread_tasks;
   return base::MakeRefCounted<AppAgent>(ParseAgentArguments({argv + 1, argv + argc}))->Run();

@@ -77,8 +77,8 @@ TEST_P(AgentTest, UpdatesAProductWhereItIsRegisteredAndTellsHowItWent) {
   EXPECT_THAT(*base::WriteJson(machine->server().checks().back()),
               testing::HasSubstr(R"("installsource":"ondemand")"));
 
-  // When an installer fails, the service still returns a success. Only the last state that it
-  // reports is an error.
+  // When an installer fails, `UpdateService::Update` still returns a success. The failure only
+  // shows in the last state that the service reports.
   machine->PublishApp("notes", "3.0", "exit 1");
   EXPECT_EQ(Update(Shim(), "notes"), Told("NO", 0, 1));
 

@@ -31,8 +31,8 @@ TEST_F(CrashHandlerTest, KeepsTheLastReportsThatAreWhole) {
   ASSERT_TRUE(CreateInstallDirectory(UpdaterScope::kSystem));
   const base::FilePath directory =
       GetInstallDirectory(UpdaterScope::kSystem)->Append("crash_reports");
-  // The clock was wrong when these reports were written. They must not stay for ever and keep newer
-  // ones out.
+  // The names of these reports contain a time in the far future, as if the clock had been wrong.
+  // They must be deleted before any other report.
   ASSERT_TRUE(base::CreateDirectory(directory));
   for (int i = 10; i < 40; ++i) {
     const std::string name = "90000000000000" + std::to_string(i) + "-1.txt";

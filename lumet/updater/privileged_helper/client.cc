@@ -11,7 +11,8 @@
 namespace updater {
 namespace {
 
-// Waits for the next message. Returns false if none comes, or if it isn't of the kind `id`.
+// Waits for the next message from the helper. Returns false if the helper closes the connection
+// instead, or if the message isn't of the kind `id`.
 bool Receive(const base::ScopedMachReceiveRight& from, HelperMessage id,
              platform::MachMessage* message) {
   return platform::ReceiveMachMessage(from, message) == platform::MachResult::kSuccess &&

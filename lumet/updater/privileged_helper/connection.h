@@ -36,13 +36,14 @@ class HelperConnection : private base::MachPortWatcher {
 
   uid_t user() const { return caller_.identity.effective_uid(); }
 
-  // Sends the browser the right to send requests, and waits for the first request. This function,
-  // `ReadRequest` and `Answer` may call `OnClosed`, which destroys this object.
+  // Sends the browser the handle through which it can send requests, and starts to watch for the
+  // first request. This function, `ReadRequest` and `Answer` may call `OnClosed`, which destroys
+  // this object.
   void Welcome();
   // Reads a request if one has arrived, and calls `OnRequest` with it. Must not be called while a
   // request is being carried out.
   void ReadRequest();
-  // Sends the result of the current request, and waits for the next one.
+  // Sends the browser the result of its request, and starts to watch for the next request.
   void Answer(int32_t result);
 
  private:

@@ -31,8 +31,9 @@ int Serve(int argc, const char* const* argv, base::ScopedMachReceiveRight port) 
   base::CommandLine::Init(argc, argv);
   base::InitLogging({});
   base::StatisticsRecorder::Install();
-  // The names of temporary folders contain this id. The updater uses the same id, and deletes old
-  // temporary folders with it. So it also deletes those that a killed helper has left.
+  // The names of temporary folders contain this id. The updater deletes old temporary folders whose
+  // names contain its own id. Because the helper uses the same id, the updater also deletes the
+  // folders that a killed helper has left.
   base::SetBaseBundleID(kUpdaterBundleId);
   platform::ProvideCodeIdentities();
   const ScopedThreadPool thread_pool("UpdaterHelperThreadPool", /*threads=*/1);
@@ -40,10 +41,10 @@ int Serve(int argc, const char* const* argv, base::ScopedMachReceiveRight port) 
   return base::MakeRefCounted<PrivilegedHelperServer>(std::move(port))->Run();
 }
 
-// Waits until the child has closed all its file descriptors, which the kernel does at the latest
-// when the child ends. Returns the exit code that the child has written to the pipe, or 1 if it was
-// killed before. Waiting for the process itself could take for ever, since one of its threads may
-// be stuck in a system call.
+// Waits until the kernel has closed the child's end of the pipe `child`. That happens when the
+// child ends, even if one of its threads is stuck in a system call and the process never disappears
+// entirely. Returns the exit code that the child has written to the pipe, or 1 if the child was
+// killed before.
 int WaitForEnd(const base::ScopedFD& child) {
   uint8_t exit_code = 1;
   while (TEMP_FAILURE_RETRY(read(child.get(), &exit_code, 1)) > 0) continue;
@@ -54,9 +55,9 @@ int WaitForEnd(const base::ScopedFD& child) {
 
 // Runs the helper as two processes. The child serves the browsers, and reads their bundles. If a
 // bundle lies on a file system that never responds, a thread of the child gets stuck in a system
-// call, and the child never ends entirely. systemd only knows the parent, which does nothing but
-// wait for the exit code, and always ends. Otherwise systemd would believe that the service still
-// runs, and would refuse to start the next helper that is installed.
+// call, and the child never ends entirely. If systemd watched this process, it would believe that
+// the service still runs, and would refuse to start the next helper that is installed. So systemd
+// only watches the parent, which does nothing but wait for the child's exit code, and always ends.
 int HelperMain(int argc, const char* const* argv) {
   base::ScopedMachReceiveRight port = platform::BootstrapAdopt();
   base::Pipe end;

@@ -48,7 +48,8 @@ class HelperTest : public ScratchMachineFixture {
 
   void StartHelper() {
     helper = machine->Start({Program()});
-    // The helper creates the socket's file, listens, and sets the mode last.
+    // The helper creates the socket's file, listens, and sets the mode last. So once the mode is
+    // 666, browsers can connect.
     ASSERT_TRUE(testing::Eventually([&] { return OwnerAndMode(Socket()) == "0 666"; }));
   }
 

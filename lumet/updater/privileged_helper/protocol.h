@@ -13,15 +13,15 @@ namespace updater {
 inline constexpr char kPrivilegedHelperName[] = "com.tarvel.TarvelBrowser.UpdaterPrivilegedHelper";
 
 enum HelperMessage : uint32_t {
-  // The helper sends this once the browser has passed the check. It carries one handle: the right
-  // to send requests.
+  // The helper sends this message when it has checked the browser's signature. The message carries
+  // one handle, through which the browser sends its requests.
   kHelperWelcome = 0,
-  // The browser sends this to ask for the setup. It holds the absolute path of the browser's
-  // bundle, and no handles. It must come from the very process that has passed the check, not from
-  // a child.
+  // The browser sends this message to have the updater of the System scope installed. The message
+  // holds the absolute path of the browser's bundle, and no handles. It must come from the process
+  // whose signature was checked, and not from a child of that process.
   kHelperSetupRequest = 1,
-  // The helper sends one of these for each request, in the order of the requests. It holds the
-  // `SystemSetupResult` in 32 bits.
+  // The helper's answer to a request: the `SystemSetupResult`, in 32 bits. If a browser has sent
+  // several requests, the answers come in the same order.
   kHelperSetupAnswer = 2,
 };
 

@@ -67,8 +67,8 @@ std::optional<BrowserInfo> ReadBrowserInfo(const TreeEntry& browser) {
   const base::FilePath path(file->ProcPath());
   const std::optional<std::string> product_id = platform::ReadValueFromPlist(path, "VDProductID");
   const std::optional<std::string> version = platform::ReadValueFromPlist(path, kVersionKey);
-  // `vdadmin` gets the id as an argument, which ends at the first NUL character. With a NUL in it,
-  // `vdadmin` would register another id than the one that is checked here.
+  // `vdadmin` gets the id as an argument, which ends at the first NUL character. If the id
+  // contained one, `vdadmin` would register a shorter id than the one that is checked here.
   if (!product_id || !version || product_id->find('\0') != std::string::npos ||
       IsOfUpdaterFamily(*product_id)) {
     return std::nullopt;
@@ -119,12 +119,12 @@ base::CommandLine RegisterCommand(const base::FilePath& updater, const BrowserIn
   return command;
 }
 
-// Runs a program and returns its exit code, or `not_run` if it couldn't be run. `purpose` is only
-// used in the log.
+// Runs a program and returns its exit code, or `not_run` if the program couldn't be run. `purpose`
+// is only used in the log.
 //
-// Waits until no process can write to the program's output any more. This doesn't take longer than
-// the program itself. The program may leave the updater's background process running, but the
-// output of that process goes to /dev/null.
+// Waits until all processes that write to the program's output have ended. The updater's background
+// process may run for longer than the program that has started it. But its output goes to
+// /dev/null, so this function doesn't wait for it.
 int Run(const base::CommandLine& command, const char* purpose, SystemSetupResult not_run) {
   std::string output;
   int exit_code = 0;
@@ -149,9 +149,9 @@ class Handover {
   Handover(uid_t caller, const passwd& root)
       : caller_(caller), root_user_(root.pw_uid), root_group_(root.pw_gid) {}
 
-  // Makes root the owner of `entry` and of what is in it, and sets the modes. `is_fixed` says that
-  // nobody but root can move `entry`. If others can move it, its owner stays the same. Otherwise
-  // they could move files that belong to root to a place where root's programs trust such files.
+  // Makes root the owner of `entry` and of what is in it, and sets the modes. `is_fixed` says
+  // whether only root can move `entry`. If other users can move it, the owner stays the same: they
+  // could move a file of root to a place where root's programs trust such files.
   int Take(const TreeEntry& entry, bool is_fixed, const base::FilePath& path, int depth) {
     const bool is_callers = entry.owner == caller_;
     if (!is_callers && entry.owner != root_user_) {
@@ -181,8 +181,9 @@ class Handover {
       return FailAt(path);
     const bool is_complete =
         ForEachEntry(directory.fd.get(), depth, [&](const char* name, const TreeEntry& entry) {
-          // The caller may have the file open, and could then give it a second name in another
-          // folder. So a new file that belongs to root takes its place.
+          // The caller may have the file open. If root became the owner of this very file, the
+          // caller could still create a hard link to it in another folder, where it would count as
+          // root's. So the file is replaced by a copy that belongs to root.
           if (are_fixed && S_ISREG(entry.mode) && entry.owner == caller_)
             return CopyFileOver(entry, directory.fd.get(), name, room_);
           result = Take(entry, are_fixed, path.Append(name), depth + 1);

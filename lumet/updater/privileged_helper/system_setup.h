@@ -18,8 +18,8 @@
 namespace updater {
 
 // Calls `InstallUpdaterFromBrowser` and then `HandOverToRoot` for a browser that the user `caller`
-// runs. Fails if the bundle belongs to a third user, or if somebody other than root could make the
-// path lead elsewhere (see `WalkTo`).
+// runs. Fails if the bundle belongs neither to `caller` nor to root, or if another user than root
+// could make the path lead elsewhere (see `WalkTo`).
 int SetupSystemUpdater(const base::FilePath& browser_path, uid_t caller);
 
 // Installs the updater that the browser's bundle contains, for the System scope, and registers the
@@ -32,11 +32,11 @@ int InstallUpdaterFromBrowser(const TreeEntry& browser, const base::FilePath& pl
 
 // Makes root the owner of the bundle and of everything in it that belongs to `caller`, and sets the
 // modes to 0755 and 0644. `place` is the path of the bundle, for the log.
-// - Files are replaced by copies. The caller may have a file open, and could later give it a second
-//   name in another folder.
-// - Symbolic links keep their owner, and what belongs to root already isn't changed.
-// - If anything belongs to a third user, the function fails.
-// - If somebody other than root could move the bundle afterwards, only the modes are set.
+// - Files are replaced by copies. Otherwise a caller who has a file open could later create a hard
+//   link to root's file in another folder.
+// - Symbolic links keep their owner. Files that belong to root already aren't changed.
+// - If anything belongs to a user other than `caller` and root, the function fails.
+// - If a user other than root could move the bundle afterwards, only the modes are set.
 int HandOverToRoot(const TreeEntry& browser, const base::FilePath& place, uid_t caller);
 
 }  // namespace updater

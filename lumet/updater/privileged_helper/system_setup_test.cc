@@ -61,8 +61,8 @@ class SystemSetupTest : public testing::Test {
     return HandOverToRoot(WalkTo(bundle).value(), bundle, kBrowserUser);
   }
 
-  // Returns a folder whose contents only root can move. In a folder below /tmp, other users could
-  // move them.
+  // Returns a folder whose contents only root can move. `directory` isn't such a folder: it lies
+  // below /tmp, where everybody may write.
   fs::path RootsFolder() {
     if (!roots.IsValid()) {
       CHECK(roots.CreateUniqueTempDirUnderPath(base::FilePath("/var/lib")));
@@ -150,7 +150,8 @@ TEST_F(SystemSetupTest, WhatTheCallerCouldMoveStaysTheirs) {
   EXPECT_EQ(testing::ReadFile(browser.info()), info);
 }
 
-// `vdadmin` accepts an empty version for a browser that is registered already.
+// `vdadmin` accepts an empty version for a browser that is registered already. So the helper has to
+// pass it on.
 TEST_F(SystemSetupTest, LeavesAnEmptyVersionToTheAdminTool) {
   const TestBrowserBundle browser = NewBrowser();
   browser.WriteInfoFor("a", "");
@@ -307,8 +308,8 @@ TEST_F(SystemSetupTest, AModeThatCannotBeSetIsAFailureOfItsOwn) {
   browser.GiveToUser();
   ASSERT_EQ(mount("", path.c_str(), "", MS_REMOUNT | MS_RDONLY, nullptr), 0);
 
-  // The top folder of the bundle is changed first. Since others could move it, it keeps its owner,
-  // and only setting its mode can fail.
+  // Others could move this bundle, because it lies below /tmp. So its owner isn't changed, and
+  // setting its mode is the first step that fails on the read-only disk.
   EXPECT_EQ(Setup(browser.path()), -3);
 }
 
@@ -323,10 +324,10 @@ TEST_F(SystemSetupTest, AnotherMountIsNotEntered) {
   EXPECT_EQ(OwnerAndMode(browser.path() / "disk/file"), "65534 600");
 }
 
-// During the walk through the bundle, one thread keeps exchanging a folder of the bundle with a
-// link to `outside`, and another one keeps changing the bundle's mode. `outside` belongs to the
-// caller, like the bundle. If it belonged to somebody else, the function would refuse to change it
-// anyway, and the test would show nothing.
+// While `HandOverToRoot` walks through the bundle, one thread keeps exchanging a folder of the
+// bundle with a link to `outside`, and another thread keeps changing the bundle's mode. `outside`
+// belongs to the caller, like the bundle. If it belonged to another user, `HandOverToRoot` would
+// refuse to change it anyway, and the test would show nothing.
 TEST_F(SystemSetupTest, LinksLeadNowhereAndModesHoldWhateverIsDoneDuringTheWalk) {
   const fs::path outside = directory / "outside";
   Make(outside / "file", kBrowserUser, 0600);

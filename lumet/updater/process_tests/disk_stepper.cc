@@ -53,8 +53,8 @@ constexpr struct Call {
 #endif
 };
 
-// Returns a seccomp filter that holds these system calls until they are answered, and lets all
-// others pass.
+// Returns a seccomp filter for the given system calls. A thread that makes one of them is stopped
+// until this test has answered the call. All other system calls run as usual.
 std::vector<sock_filter> MakeFilter(std::span<const Call> calls) {
   std::vector<sock_filter> code = {BPF_STMT(BPF_LD | BPF_W | BPF_ABS, offsetof(seccomp_data, nr))};
   for (const Call& call : calls) {
