@@ -66,7 +66,7 @@ std::vector<sock_filter> MakeFilter(std::span<const Call> calls) {
 }
 
 // Installs the filter for this thread and for all processes that it starts. Returns the file
-// descriptor through which the held system calls are answered, or -1.
+// descriptor through which the test answers the stopped system calls, or -1 on failure.
 int InstallFilter(std::span<sock_filter> code) {
   const sock_fprog filter = {static_cast<unsigned short>(code.size()), code.data()};
   const auto install = [&] {
@@ -100,9 +100,8 @@ bool DiskStepper::IsAvailable() {
 DiskStepper::DiskStepper(ScratchMachine& machine, const std::vector<std::string>& argv)
     : machine_(machine) {
   // A filter can't be removed again. So it is installed on a separate thread, which only starts the
-  // program. The system calls of that thread are held as well, and have to be answered until the
-  // thread has ended. This includes the writes to pipes that a sanitizer makes at the end of a
-  // thread.
+  // program. The filter also stops the system calls of that thread, so they have to be answered
+  // until the thread has ended. A sanitizer, for example, writes to pipes at the end of a thread.
   constexpr int kNotYet = -2;
   std::atomic<int> listener = kNotYet;
   std::vector<sock_filter> code = MakeFilter(kCalls);
@@ -127,8 +126,8 @@ DiskStepper::DiskStepper(ScratchMachine& machine, const std::vector<std::string>
 
 std::optional<DiskStepper::Step> DiskStepper::Next() {
   const base::TimeTicks deadline = base::TimeTicks::Now() + kPatience;
-  // Looks at the processes twice. While a process is starting another one and then ends, a single
-  // look could miss both of them.
+  // The loop ends only when two searches in a row have found no process. If a process starts
+  // another one and then ends, a single search could miss both of them.
   for (int quiet_looks = 0; quiet_looks < 2 && base::TimeTicks::Now() < deadline;) {
     AnswerCall(0);
     if (!WaitForCall())
@@ -149,7 +148,7 @@ bool DiskStepper::WaitForCall() const {
 
 std::optional<DiskStepper::Step> DiskStepper::TakeCall() {
   seccomp_notif request = {};
-  // This fails if the calling process has been killed in the meantime.
+  // The `ioctl` fails if the process that made the system call has been killed in the meantime.
   if (ioctl(listener_.get(), SECCOMP_IOCTL_NOTIF_RECV, &request) != 0) return std::nullopt;
   held_call_ = request.id;
 

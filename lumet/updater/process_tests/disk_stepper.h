@@ -32,7 +32,7 @@ class DiskStepper {
     std::string place;
   };
 
-  // Returns whether the kernel allows this process to hold the system calls of others.
+  // Returns whether the kernel allows this process to stop the system calls of other processes.
   static bool IsAvailable();
 
   DiskStepper(ScratchMachine& machine, const std::vector<std::string>& argv);

@@ -110,7 +110,8 @@ TEST_P(InstallTest, FailedInstallerIsNoSuccessAndTheUpdaterLeaves) {
       machine->RunUpdater(machine->MakeBundle("10.0"), {"--install=appguid=notes"});
   EXPECT_EQ(outcome.exit_code, 10);
   EXPECT_THAT(machine->Leftovers(), IsEmpty());
-  // The updater has deleted its log as well, so the reason has to be printed.
+  // After the failure, the updater has uninstalled itself and deleted its log. So it has to print
+  // the reason.
   EXPECT_THAT(outcome.errors,
               HasSubstr("Installing \"notes\" failed: kInstallFailed, error category "
                         "3, error code 74103, extra code 3."));

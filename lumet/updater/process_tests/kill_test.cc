@@ -39,8 +39,8 @@ struct Moment {
   int step = 0;
 };
 
-// Mounts an overlay over a folder, as on a machine that starts from a read-only image. Directories
-// that are in the image can't be renamed there.
+// Mounts an overlay file system over a folder, as on a machine that starts from a read-only image.
+// On an overlay, directories that belong to the image can't be renamed.
 class Image {
  public:
   Image(const base::FilePath& folder, const base::FilePath& layers)

@@ -66,9 +66,10 @@ TEST_P(LifeTest, LostPrefsEndNoUpdatesAndBringNoDeletedApplicationBack) {
   ASSERT_EQ(machine->Wake().exit_code, 0);
   lose_prefs();
   // The copy of the prefs contains the time of the last update check, so the next check isn't due
-  // yet. If the date is set back by a day, the last check lies in the future, and is ignored.
-  // Setting the date forward would also make a check due. But then the updater would take a file
-  // that is just being written for an old one, and delete it.
+  // yet. If the updater's clock is set back by a day, the last check lies in the future, and is
+  // ignored. If the clock were set forward, a check would be due as well. But the files on the disk
+  // would get the real date. The updater would take its own new temporary files for old ones, and
+  // delete them.
   machine->LetDaysPass(-1);
   machine->PublishApp("notes", "2.0");
   ASSERT_EQ(machine->Wake().exit_code, 0);
@@ -92,7 +93,7 @@ TEST_P(LifeTest, VersionThatFailsToQualifyNeverServes) {
   EXPECT_EQ(machine->CurrentVersion(), "10.0");
   EXPECT_EQ(Call({"GetVersion"}), "10.0");
 
-  // The failed version is deleted only when a newer one is installed, which can be tested instead.
+  // The updater keeps version 11.0, which has failed its test, until a newer version is installed.
   ASSERT_TRUE(machine->WaitUntilQuiet());
   EXPECT_THAT(machine->InstalledVersions(), ElementsAre("10.0", "11.0"));
   ASSERT_EQ(machine->RunUpdater(machine->MakeBundle("12.0"), {"--update"}).exit_code, 0);

@@ -57,7 +57,8 @@ class ServerTest : public UpdaterFixture {
     Put(TicketStore(), store + "</dict></array></dict></plist>");
   }
 
-  // Replaces the tickets by a link that leads to itself, which even root can't read.
+  // Replaces the file that contains the tickets by a symbolic link to itself, which even root can't
+  // read.
   void MakeTicketsUnreadable() {
     Put(TicketStore(), "");
     ASSERT_TRUE(base::DeleteFile(TicketStore()) &&
@@ -301,8 +302,8 @@ TEST_P(ServerTest, WaitsForItsFirstApplicationHoweverOftenItIsStarted) {
     Call(call, caller);
     ASSERT_TRUE(machine->WaitUntilQuiet());
   }
-  // Only the first start in each hour counts, and the installation has already started a background
-  // process. So one more start counts only if a new hour has begun during the test.
+  // Only the first start in each hour is counted, and that was the installation's background
+  // process. The calls above can add one start, if a new hour has begun during the test.
   EXPECT_LE(std::stoi(Pref("server_starts")), 24);
   EXPECT_THAT(machine->InstalledVersions(), ElementsAre("10.0"));
 }

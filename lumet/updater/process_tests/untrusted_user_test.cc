@@ -46,9 +46,9 @@ TEST_CHILD(FileSender) {
   return sent > 0 ? 0 : 1;
 }
 
-// A process that holds a lock has published a port with the lock's name. Sends a file to that port,
-// if this user can connect to it. The arguments are the machine's root, the path of the file, and
-// the name of the lock.
+// Tries to send a file to the process that holds a lock. That process has published a port with the
+// lock's name. The arguments are the machine's root, the path of the file, and the name of the
+// lock.
 TEST_CHILD(FileLeaver) {
   using namespace platform;
   base::SetMachineRootForTests(base::FilePath(argv[0]));
