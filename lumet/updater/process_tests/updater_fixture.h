@@ -57,9 +57,9 @@ class UpdaterFixture : public ScratchMachineFixture {
   // Installs a version "9.0" whose program is this shell script.
   void PutOtherVersion(const std::string& script);
 
-  // Installs a script in place of the enterprise companion. When it is run with "--uninstall", it
-  // deletes itself, but reports a failure. Its owner is the user of this process, which is normally
-  // root: the updater ignores a companion that another user owns.
+  // Installs a script in place of the enterprise companion. When the script is run with
+  // "--uninstall", it deletes itself, but reports a failure. The script belongs to the user of this
+  // process, who is normally root. The updater would ignore a script of another user.
   base::FilePath PutCompanion();
 
   // Starts a role that uninstalls other versions. Returns when the role holds its locks and has

@@ -2,9 +2,9 @@
 //
 //   make_test_bundle SETTINGS DIRECTORY
 //
-// Puts a signed bundle, "TarvelBrowserUpdater.app", into DIRECTORY, and replaces an older one
-// there. The file SETTINGS becomes the bundle's "test_settings.json". The script ".install" goes
-// beside the bundle. Together they are the package with which the updater updates itself.
+// Puts a signed bundle, "TarvelBrowserUpdater.app", and the script ".install" into DIRECTORY. An
+// older bundle there is replaced. The bundle and the script are the contents of a package with
+// which the updater updates itself. The file SETTINGS becomes the bundle's "test_settings.json".
 
 #include <err.h>
 

@@ -28,7 +28,7 @@ void ReadPrograms(const char* option,
     base::FileEnumerator(base::FilePath(folder), /*recursive=*/true, base::FileEnumerator::FILES)
         .ForEach([&](const base::FilePath& file) {
           std::string output;
-          // `readelf` fails for files that are no programs.
+          // `readelf` fails for files that aren't programs.
           if (!base::GetAppOutputAndError({"readelf", "--wide", option, file.value()}, &output))
             return;
           ++program_count;
@@ -47,9 +47,9 @@ TEST(NeededLibrariesTest, ShippedProgramsNeedOnlyThoseThatKeepTheirNames) {
   });
 }
 
-// Some libraries, such as ICU, are linked statically into our programs. The shared libraries that
-// our programs load may need their own copies of them. If our programs exported the symbols of ICU,
-// the shared libraries would use our copy instead.
+// Some libraries, such as ICU, are linked statically into our programs. A shared library that our
+// programs load may need ICU too, in another version, and then loads its own copy. If our programs
+// exported the symbols of ICU, the shared library would call our copy instead.
 TEST(NeededLibrariesTest, ShippedProgramsKeepTheOthersToThemselves) {
   const std::regex carried(
       "GLOBAL +DEFAULT +[0-9]+ "

@@ -181,9 +181,9 @@ class AppInstall final : public App {
 
   void OnState(const UpdateState& state) { final_state_.Note(state); }
 
-  // Logs the reason for a failure, which also prints it to standard error. The log file alone isn't
-  // enough: if no application is registered, the updater uninstalls itself, and deletes the log
-  // file.
+  // Logs the reason for a failure. The log record also goes to standard error. The log file alone
+  // isn't enough: if no application is registered, the updater uninstalls itself, and deletes the
+  // log file.
   void FinishInstall(UpdateService_Result result) {
     result = final_state_.Judge(result);
     const UpdateState& last = final_state_.last();
@@ -194,8 +194,8 @@ class AppInstall final : public App {
     Shutdown(static_cast<int>(result));
   }
 
-  // Ends the role with `exit_code`. First calls `UpdateClient::SendPing` to report the failure, but
-  // `SendPing` sends nothing for the updater (see `kUpdaterServerType`).
+  // Reports the failure through `UpdateClient::SendPing`, and then ends the role with `exit_code`.
+  // With the present value of `kUpdaterServerType`, `SendPing` sends nothing to the update server.
   void Fail(int exit_code) {
     NewSequence()->PostTask(
         FROM_HERE, base::BindOnce(&SendPing, updater_scope(), exit_code,

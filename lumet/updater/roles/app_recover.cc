@@ -24,8 +24,8 @@ namespace updater {
 namespace {
 
 // Registers the browser with the version that the switch "browser-version" names. Without that
-// switch, it keeps the version that is registered already. If there is none either, it is
-// registered as out of date, and so gets an update.
+// switch, a browser that is registered already keeps its version. A browser that isn't registered
+// yet gets the version `kNullVersion`, so that it counts as out of date and is updated.
 void RegisterBrowser(PersistedData& data, const std::string& id) {
   const base::Version version(
       base::CommandLine::ForCurrentProcess()->GetSwitchValueASCII(kBrowserVersionSwitch));
@@ -83,10 +83,10 @@ int RunInstaller(UpdaterScope scope) {
   return *exit_code;
 }
 
-// Writes `records` back to the global prefs. Applications could still register after `records` was
-// read, until the uninstaller opened the prefs. So if the prefs contain a record of an application
-// by now, it is newer, and is kept instead of the one in `records`. Everything is written at once,
-// so the file contains all records even if this process is killed.
+// Writes `records` back to the global prefs. If the prefs already contain a record of an
+// application, that record is kept. It is newer than the one in `records`, because applications
+// could still register until the uninstaller opened the prefs. Everything is written at once, so
+// the file contains all records even if this process is killed.
 void WriteBack(UpdaterScope scope, base::Value::Dict records, bool forgets_the_rest) {
   const base::scoped_refptr<GlobalPrefs> prefs = CreateGlobalPrefsInternal(scope);
   if (!prefs) return;

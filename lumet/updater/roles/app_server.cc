@@ -327,11 +327,11 @@ class AppServer final : public App {
       VLOG(2) << "Server is idle.";
       return StopServing(kErrorServerIdle);
     }
-    // The process has run for a long time, and clients still call it. It ends as soon as it has
-    // finished the calls that have already arrived. Otherwise any user could keep it running for
-    // ever by calling again and again. But only a new process notices that this version has
-    // qualified, that another version has become active, or that the machine's settings have
-    // changed.
+    // The process has run for a long time, and clients still call it. It now finishes the calls
+    // that have already arrived, and ends. There are two reasons for that:
+    // - Any user could keep the process running forever by calling again and again.
+    // - Only a new process notices that this version has qualified, that another version has become
+    //   active, or that the machine's settings have changed.
     if (internal_stub_) internal_stub_->Retire(base::BindOnce(&AppServer::StopServing, this, 0));
     if (stub_) {
       stub_->Retire(Retirement::kAfterWaitingCalls,

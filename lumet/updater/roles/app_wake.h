@@ -4,8 +4,8 @@
 #include "lumet/updater/app/app.h"
 
 // What the hourly job runs: systemd starts a process with the switch "wake-all". That process
-// starts the program of each installed version with the switch "wake". Each of these calls `Run` on
-// the internal service of its own version.
+// starts the program of each installed version with the switch "wake". Each of these programs calls
+// `Run` on the internal service of its own version.
 namespace updater {
 
 // The role "wake". Ends with 0 when the call of `Run` has ended, even if it has failed.
