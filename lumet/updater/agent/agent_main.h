@@ -9,13 +9,12 @@ namespace updater {
 //   VordellAgent -productIDToUpdate ID -printResults YES -userInitiated YES
 //
 // If the application is registered in the System scope, the agent calls the machine's updater, and
-// otherwise the user's updater. Then it prints two lines:
+// otherwise the user's updater. Then it prints two lines, and returns 0:
 //
 //   updateCheckSuccessful_=YES
 //   successfulInstallCount_=1
 //
-// The first line says "NO" if the check or the installation has failed. Then the agent returns 1,
-// and otherwise 0.
+// If the check or the installation has failed, the first line says "NO", and the agent returns 1.
 //
 // With any other command line, the agent starts the work of the hourly job in both scopes, and
 // returns 0 without waiting for it.

@@ -44,7 +44,7 @@ int Serve(int argc, const char* const* argv, base::ScopedMachReceiveRight port) 
 // Waits until the kernel has closed the child's end of the pipe `child`. That happens when the
 // child ends, even if one of its threads is stuck in a system call and the process never disappears
 // entirely. Returns the exit code that the child has written to the pipe, or 1 if the child was
-// killed before.
+// killed before it could write one.
 int WaitForEnd(const base::ScopedFD& child) {
   uint8_t exit_code = 1;
   while (TEMP_FAILURE_RETRY(read(child.get(), &exit_code, 1)) > 0) continue;
@@ -55,9 +55,9 @@ int WaitForEnd(const base::ScopedFD& child) {
 
 // Runs the helper as two processes. The child serves the browsers, and reads their bundles. If a
 // bundle lies on a file system that never responds, a thread of the child gets stuck in a system
-// call, and the child never ends entirely. If systemd watched this process, it would believe that
-// the service still runs, and would refuse to start the next helper that is installed. So systemd
-// only watches the parent, which does nothing but wait for the child's exit code, and always ends.
+// call, and the child never ends entirely. If systemd watched the child, it would believe that the
+// service still runs, and would refuse to start the next helper that is installed. So systemd only
+// watches the parent, which does nothing but wait for the child's exit code, and always ends.
 int HelperMain(int argc, const char* const* argv) {
   base::ScopedMachReceiveRight port = platform::BootstrapAdopt();
   base::Pipe end;

@@ -18,7 +18,7 @@
 namespace updater {
 
 // Calls `InstallUpdaterFromBrowser` and then `HandOverToRoot` for a browser that the user `caller`
-// runs. Fails if the bundle belongs neither to `caller` nor to root, or if another user than root
+// runs. Fails if the bundle belongs neither to `caller` nor to root, or if a user other than root
 // could make the path lead elsewhere (see `WalkTo`).
 int SetupSystemUpdater(const base::FilePath& browser_path, uid_t caller);
 
@@ -32,8 +32,8 @@ int InstallUpdaterFromBrowser(const TreeEntry& browser, const base::FilePath& pl
 
 // Makes root the owner of the bundle and of everything in it that belongs to `caller`, and sets the
 // modes to 0755 and 0644. `place` is the path of the bundle, for the log.
-// - Files are replaced by copies. Otherwise a caller who has a file open could later create a hard
-//   link to root's file in another folder.
+// - Each file is replaced by a copy that belongs to root. The caller may have the old file open. If
+//   root became its owner, the caller could still create a hard link to it in another folder.
 // - Symbolic links keep their owner. Files that belong to root already aren't changed.
 // - If anything belongs to a user other than `caller` and root, the function fails.
 // - If a user other than root could move the bundle afterwards, only the modes are set.

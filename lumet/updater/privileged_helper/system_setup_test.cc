@@ -150,8 +150,8 @@ TEST_F(SystemSetupTest, WhatTheCallerCouldMoveStaysTheirs) {
   EXPECT_EQ(testing::ReadFile(browser.info()), info);
 }
 
-// `vdadmin` accepts an empty version for a browser that is registered already. So the helper has to
-// pass it on.
+// `vdadmin` accepts an empty version for a browser that is registered already. So the helper must
+// call `vdadmin` even if the version is empty.
 TEST_F(SystemSetupTest, LeavesAnEmptyVersionToTheAdminTool) {
   const TestBrowserBundle browser = NewBrowser();
   browser.WriteInfoFor("a", "");

@@ -67,9 +67,9 @@ TEST_P(LifeTest, LostPrefsEndNoUpdatesAndBringNoDeletedApplicationBack) {
   lose_prefs();
   // The copy of the prefs contains the time of the last update check, so the next check isn't due
   // yet. If the updater's clock is set back by a day, the last check lies in the future, and is
-  // ignored. If the clock were set forward, a check would be due as well. But the files on the disk
-  // would get the real date. The updater would take its own new temporary files for old ones, and
-  // delete them.
+  // ignored. If the clock were set forward, a check would be due as well. But new files would still
+  // get the real date. The updater would take its own new temporary files for old ones, and delete
+  // them.
   machine->LetDaysPass(-1);
   machine->PublishApp("notes", "2.0");
   ASSERT_EQ(machine->Wake().exit_code, 0);

@@ -54,7 +54,7 @@ class PlacesTest : public UpdaterFixture {
   }
 
   // Returns the number of processes that can't end completely, because one of their threads is
-  // stuck in a system call. Must be called when all other processes of the updater have ended.
+  // stuck in a system call. May only be called when all other processes of the updater have ended.
   size_t CountStuckProcesses() {
     size_t count = 0;
     for (const auto& process : fs::directory_iterator("/proc")) {

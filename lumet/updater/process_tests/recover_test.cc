@@ -210,7 +210,7 @@ TEST_P(RecoverTest, KeepsAllApplicationsWhenOnlyItsUninstallerLivesOn) {
 }
 
 // Until the uninstaller has opened the prefs, a background process can still register applications.
-// The recovery must keep them.
+// The recovery must keep these registrations.
 TEST_P(RecoverTest, KeepsWhatWasRegisteredAfterItHadBegun) {
   InstallWithNotes();
   const ScratchMachine::Running recover =

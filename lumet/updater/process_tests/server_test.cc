@@ -302,8 +302,9 @@ TEST_P(ServerTest, WaitsForItsFirstApplicationHoweverOftenItIsStarted) {
     Call(call, caller);
     ASSERT_TRUE(machine->WaitUntilQuiet());
   }
-  // Only the first start in each hour is counted, and that was the installation's background
-  // process. The calls above can add one start, if a new hour has begun during the test.
+  // Only the first background process that starts in an hour is counted, and the installation has
+  // already started one. So the calls above add at most one start, and only if a new hour has begun
+  // during the test.
   EXPECT_LE(std::stoi(Pref("server_starts")), 24);
   EXPECT_THAT(machine->InstalledVersions(), ElementsAre("10.0"));
 }

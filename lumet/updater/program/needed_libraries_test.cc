@@ -48,8 +48,8 @@ TEST(NeededLibrariesTest, ShippedProgramsNeedOnlyThoseThatKeepTheirNames) {
 }
 
 // Some libraries, such as ICU, are linked statically into our programs. A shared library that our
-// programs load may need ICU too, in another version, and then loads its own copy. If our programs
-// exported the symbols of ICU, the shared library would call our copy instead.
+// programs load may need ICU too, and then loads its own copy. If our programs exported the symbols
+// of ICU, the shared library would call our copy instead.
 TEST(NeededLibrariesTest, ShippedProgramsKeepTheOthersToThemselves) {
   const std::regex carried(
       "GLOBAL +DEFAULT +[0-9]+ "

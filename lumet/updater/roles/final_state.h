@@ -16,8 +16,8 @@ class FinalState {
   // The last state. After a failure it contains the error codes.
   const UpdateState& last() const { return last_; }
 
-  // Returns `result`, which is the result that the service has returned. There is one exception: if
-  // `result` is kSuccess although the last state is an error, returns kInstallFailed.
+  // Returns `result`, which the service has returned. But if `result` is kSuccess although the last
+  // state is an error, returns kInstallFailed instead.
   UpdateService_Result Judge(UpdateService_Result result) const {
     const bool has_failed = last_.state == UpdateState_State::kUpdateError;
     return has_failed && result == UpdateService_Result::kSuccess

@@ -16,8 +16,8 @@ struct Role {
   // Called before the role is created, while the process has a single thread. If it doesn't return
   // 0, the process ends with that exit code. May be null.
   int (*before_threads)() = nullptr;
-  // Creates a second role, which runs if the first one has ended with 0. The pointer may be null,
-  // and the function may return null. Then there is no second role.
+  // Creates a second role, which runs if the first one has ended with 0. If the pointer is null or
+  // the function returns null, there is no second role.
   base::scoped_refptr<App> (*make_next)() = nullptr;
   // Whether any user may run the role. This is also true if the role checks the user itself. If it
   // is false, a process that runs as the wrong user for its scope (see `WrongUser`) ends with 42.
