@@ -478,7 +478,8 @@ void CheckOnlyRootCanChange(const std::string& path, uid_t caller) {
   if (caller != 0 && disk.f_type == FUSE_SUPER_MAGIC && (disk.f_flags & ST_NOSUID))
     errx(EX_OSFILE, "%s is a user's disk", path.c_str());
   if (S_ISLNK(status.st_mode)) errx(EX_OSFILE, "%s is a symlink", path.c_str());
-  // If an access control list lets somebody write, the group's write bit is set as well.
+  // If an access control list lets another user write, the group's write bit is set as well. So
+  // checking the mode is enough.
   if (status.st_mode & (S_IWGRP | S_IWOTH))
     errx(EX_OSFILE, "loose permissions (0%o) on %s", status.st_mode & 07777, path.c_str());
   if (status.st_uid != 0) errx(EX_CONFIG, "non-root user %u owns %s", status.st_uid, path.c_str());

@@ -31,7 +31,7 @@ bool TakeFrom(int64_t& bytes_left, int64_t size) {
   return true;
 }
 
-// Copies at most `size` bytes, even if somebody makes the file longer at the same time.
+// Copies at most `size` bytes, even if another process makes the file longer at the same time.
 bool CopyUpTo(int64_t size, base::File& from, base::File& to) {
   std::array<uint8_t, 32768> buffer;
   for (size_t left = static_cast<size_t>(size); left > 0;) {
@@ -44,17 +44,18 @@ bool CopyUpTo(int64_t size, base::File& from, base::File& to) {
   return true;
 }
 
-// Returns the times of `entry` for `futimens`: the time of the last access isn't copied, only that
-// of the last change.
+// Returns the times that `futimens` sets for a copy of `entry`: the modification time of `entry`,
+// and no access time.
 std::array<timespec, 2> TimesOf(int entry) {
   constexpr timespec kOmitted = {.tv_sec = 0, .tv_nsec = UTIME_OMIT};
   struct stat info;
   return {kOmitted, fstat(entry, &info) == 0 ? info.st_mtim : kOmitted};
 }
 
-// Has to be called after everything was copied into a directory, since each new entry changes the
-// directory's time. A failure to set the time is ignored, because some file systems can't store all
-// times.
+// Sets the mode of a copy, and gives it the modification time of the original. For a directory,
+// this must be called after everything was copied into it, because each new entry changes its
+// modification time. A failure to set the time is ignored, because some file systems can't store
+// all times.
 bool SetAttributes(int copy, int from, mode_t mode) {
   futimens(copy, TimesOf(from).data());
   return fchmod(copy, mode) == 0;
@@ -115,13 +116,13 @@ bool FlushCopy(int parent, const char* name) {
   return copy && IsTrueOfTree(*copy, &Flush);
 }
 
-// Writes all changes of a file system to the disk at once, which is much faster than writing many
+// Writes all changes of a file system to the disk at once, which is much faster than flushing many
 // files one by one.
 //
-// Returns false if it can't be sure that the copy is on the disk. That may be because of somebody
-// else's file. For some file systems it is always so: FUSE doesn't pass the request on to the
-// program that serves the file system, and overlays don't report the errors of the file system
-// below.
+// Returns false if the copy may not be on the disk. `syncfs` fails for every file that can't be
+// written, even if it isn't part of the copy. On some file systems, its success means nothing: FUSE
+// doesn't pass the request on to the program that serves the file system, and an overlay doesn't
+// report the errors of the file system below it.
 bool FlushFileSystem(int directory) {
   constexpr long kUnreliable[] = {FUSE_SUPER_MAGIC, OVERLAYFS_SUPER_MAGIC, ECRYPTFS_SUPER_MAGIC};
   struct statfs info;
@@ -147,7 +148,8 @@ bool CopyDir(const base::FilePath& source, const base::FilePath& destination, bo
 bool CopyDirAt(int source, int destination, const std::string& name, bool world_readable,
                int64_t max_size) {
   const base::ScopedBlockingCall blocking_call(FROM_HERE, base::BlockingType::kMayBlock);
-  // `syncfs` reports only the errors that have occurred since this descriptor was opened.
+  // `syncfs` reports only the errors that have occurred since its descriptor was opened. So the
+  // descriptor has to be opened before the copy is made.
   const base::ScopedFD parent(openat(destination, ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC));
   return CopyDirectory(source, destination, name.c_str(), world_readable ? 0755 : 0700, 0,
                        max_size) &&

@@ -9,14 +9,14 @@
 #include "lumet/updater/bundle/tree_entry.h"
 
 // Functions that copy directory trees. Root may use them on trees that other users change at the
-// same time: they open each entry without following a link and without waiting, and check what they
-// have opened. They fail if a file system is mounted inside the tree, or if directories are nested
-// more than 256 deep. All functions block.
+// same time: they never follow a symbolic link or wait for a pipe, and they check each entry after
+// they have opened it. They fail if a file system is mounted inside the tree, or if directories are
+// nested more than 256 deep. All functions block.
 namespace updater {
 
-// Copies the directory `source` into the directory `destination`, where it keeps its name. Fails if
-// `source` is a symbolic link, or if the name is taken. Returns true once the copy has been written
-// to the disk. It belongs to the user of this process.
+// Copies the directory `source` into the directory `destination`. The copy has the same name, and
+// belongs to the user of this process. Fails if `source` is a symbolic link, or if the name is
+// taken. Returns true once the copy has been written to the disk.
 //
 // Directories, and files that their owner may execute, get mode 0755 if `world_readable` is true
 // and 0700 otherwise. Other files get 0644 or 0600. Symbolic links are copied as links. All entries
@@ -24,18 +24,18 @@ namespace updater {
 // function returns false, and leaves what it has copied so far.
 bool CopyDir(const base::FilePath& source, const base::FilePath& destination, bool world_readable);
 
-// Does the same with file descriptors of directories. The copy gets the name `name`. Fails with
-// EFBIG before the copy becomes larger than `max_size` bytes. Each entry counts 4096 bytes in
-// addition to its content.
+// Copies a directory like `CopyDir`, but takes file descriptors of the two directories, and calls
+// the copy `name`. Fails with EFBIG before the copy becomes larger than `max_size` bytes. Each
+// entry counts 4096 bytes in addition to its content.
 bool CopyDirAt(int source, int destination, const std::string& name, bool world_readable,
                int64_t max_size = INT64_MAX);
 
-// Replaces the entry `name` of a directory by a copy of the regular file `source`, with mode 0755
-// or 0644. Nobody else may be able to change the directory. Subtracts the size of the file from
-// `bytes_left`, and fails with EFBIG if it is larger.
+// Replaces the entry `name` of a directory by a copy of the regular file `source`. The copy gets
+// mode 0755 or 0644. No other user may be able to change the directory. Subtracts the size of the
+// file from `bytes_left`. Fails with EFBIG if the file is larger than `bytes_left`.
 //
-// The copy has the name `kSpareCopyName` until it is complete. A killed process may have left such
-// a file, so delete it before the first call.
+// The copy is first written to a file called `kSpareCopyName`, which still exists if the process is
+// killed. The next call would then fail, so delete that file before the first call.
 inline constexpr char kSpareCopyName[] = ".tarvel-copy";
 bool CopyFileOver(const TreeEntry& source, int directory, const char* name, int64_t& bytes_left);
 

@@ -36,10 +36,10 @@ bool IsAwaitingItsDisk(const TreeEntry& entry) {
   return entry.is_mount && fstatfs(entry.fd.get(), &info) == 0 && info.f_type == AUTOFS_SUPER_MAGIC;
 }
 
-// Remembers the automount points whose disk couldn't be mounted. systemd gives up on such a disk
-// for good after five failures within ten seconds, and an hourly job opens the same paths far more
-// often than that. So this process asks for each disk at most once a minute. If somebody else
-// mounts the disk in the meantime, it is found at once.
+// Remembers the automount points whose disk couldn't be mounted. After five failures within ten
+// seconds, systemd never tries to mount the disk again, and an hourly job opens the same paths far
+// more often than that. So this process asks for each disk at most once a minute. If another
+// process mounts the disk in the meantime, this process finds it at once.
 class FailedMounts {
  public:
   static FailedMounts& Get() {
@@ -93,8 +93,8 @@ struct ListedMount {
   bool is_checked = false;  // Set by `MayLieOnAbsentDisk`.
 };
 
-// Returns std::nullopt if /etc/fstab can't be read at the moment. A missing table, or one that this
-// user may not read, counts as an empty table.
+// Reads /etc/fstab. If the file doesn't exist, or if this user may not read it, returns an empty
+// table. After any other failure, returns std::nullopt.
 std::optional<std::vector<ListedMount>> ReadTableOfMounts() {
   const base::FilePath path = base::GetMachineRoot().Append("etc/fstab");
   const std::unique_ptr<FILE, decltype(&endmntent)> table(setmntent(path.value().c_str(), "re"),
@@ -130,24 +130,24 @@ std::optional<TreeEntry> OpenListed(const base::FilePath& path) {
 }
 
 bool IsMounted(const base::FilePath& place) {
-  // The root directory of a chroot needn't be a mount point.
+  // The root directory is always there. In a chroot, it needn't be a mount point.
   if (place.value() == "/") return true;
   const std::optional<TreeEntry> entry = OpenListed(place);
   return entry && entry->is_mount && !IsAwaitingItsDisk(*entry);
 }
 
 // Returns whether `path`, which doesn't exist at the moment, may lie on a disk that isn't mounted.
-// `lines` are those of /etc/fstab. The disk may come back later, or never: that makes no difference
-// here.
+// `lines` are those of /etc/fstab. It makes no difference whether the disk will ever be mounted
+// again.
 //
 // Bind mounts need a closer look. Say that /etc/fstab mounts a disk at /data, and binds /data/home
 // to /home, and that `path` is /home/eve/A.app. It may lie on the disk in each of these cases:
 // 1. Nothing is mounted at /home.
-// 2. The disk is absent, and was absent when /home was mounted. So /home shows the directory "home"
-//    that lies in the empty mount point /data. That is noticed when the function calls itself with
-//    the path at the source of the bind mount, /data/home/eve/A.app.
-// 3. The disk has come back since then. /home still shows the empty mount point, but
-//    /data/home/eve/A.app exists.
+// 2. The disk isn't mounted, and wasn't when /home was mounted. So /home shows a directory "home"
+//    in the empty mount point /data. To notice this, the function calls itself with the
+//    corresponding path below the source of the bind mount, /data/home/eve/A.app.
+// 3. The disk wasn't mounted when /home was mounted, but is now. So /home still shows the directory
+//    in the empty mount point, although /data/home/eve/A.app exists.
 //
 // Bind mounts can form a circle, so each line is checked only once.
 bool MayLieOnAbsentDisk(const base::FilePath& path, std::vector<ListedMount>& lines) {
@@ -167,8 +167,8 @@ bool MayLieOnAbsentDisk(const base::FilePath& path, std::vector<ListedMount>& li
   return false;
 }
 
-// Opens a path one component at a time. Each component is opened by way of the descriptor of the
-// previous one. So nobody can replace a directory after it was checked.
+// Opens a path one component at a time. Each component is looked up through the file descriptor of
+// the previous one. So another user can't replace a directory after it was checked.
 class PathWalk {
  public:
   explicit PathWalk(LastLink last_link) : last_link_(last_link) {}
@@ -206,10 +206,12 @@ class PathWalk {
     return true;
   }
 
-  // It isn't enough that the link belongs to root. Links of root's can lie in a user's folder, for
-  // example if root has made them there. The user can't change such a link, but move it to another
-  // place on the path. A sticky directory, such as /tmp, is no safer: everybody can move such a
-  // link into it.
+  // Follows a symbolic link. If root runs this process, fails if another user can have chosen where
+  // the link leads.
+  //
+  // It isn't enough that the link belongs to root. Root may have created it in a user's folder, and
+  // then the user can move it to another place on the path. The user can also move it into a sticky
+  // directory such as /tmp, so links in such a directory aren't followed either.
   bool Follow(const TreeEntry& link) {
     if ((link.owner != 0 || others_can_change_path_) && !MayFollowUntrusted()) return false;
     if (--links_left_ < 0) {
@@ -231,9 +233,9 @@ class PathWalk {
     return info.f_type != PROC_SUPER_MAGIC || MayFollowUntrusted();
   }
 
-  // Sets errno to ENOMEDIUM if the missing path may lie on a disk that isn't mounted. /etc/fstab
-  // may name the mount point as it is in the path that the caller has given, or as it is without
-  // symbolic links. So both forms are looked up. Always returns false.
+  // Always returns false. Sets errno to ENOMEDIUM if the missing path may lie on a disk that isn't
+  // mounted. Looks for two forms of the path in /etc/fstab, because either can be listed there: the
+  // path as the caller has given it, and the path without symbolic links.
   bool ReportMissing(const std::string& name) {
     const int error = errno;
     if ((error == ENOENT || error == ENOTDIR) && here_) {
@@ -241,7 +243,7 @@ class PathWalk {
       for (auto next = names_.rbegin(); next != names_.rend(); ++next)
         missing = missing.Append(*next);
       std::optional<std::vector<ListedMount>> lines = ReadTableOfMounts();
-      // Paths in /etc/fstab don't contain "//", "." or "..".
+      // Removes "//", "." and "..", because /etc/fstab lists paths without them.
       const base::FilePath asked_for(asked_for_.lexically_normal().native());
       const bool may_come_back =
           !lines || MayLieOnAbsentDisk(missing, *lines) || MayLieOnAbsentDisk(asked_for, *lines);
@@ -250,8 +252,9 @@ class PathWalk {
     return false;
   }
 
-  // Called for a link or a "..", if another user can choose where it leads. Only root must not
-  // follow it: other users' processes can do no more than their user can.
+  // Returns whether this process may follow a link or ".." although another user can choose where
+  // it leads. Only root may not do so, because that user would profit from root's rights. Sets
+  // errno to ELOOP for this case.
   static bool MayFollowUntrusted() {
     errno = ELOOP;
     return geteuid() != 0;
@@ -261,7 +264,7 @@ class PathWalk {
   std::filesystem::path asked_for_;
   std::vector<std::string> names_;  // The components that are still to be opened, in reverse order.
   std::optional<TreeEntry> here_;
-  // Whether users other than root can change one of the directories that were passed.
+  // Whether users other than root can change one of the directories that were entered so far.
   bool others_can_change_path_ = false;
   int links_left_ = 40;
 };

@@ -16,7 +16,7 @@ enum class LastLink {
 
 // Opens the file or directory at an absolute path. Root can use this for paths that an ordinary
 // user has chosen, or that lead through that user's folders. With `open`, such a user could put a
-// symbolic link on the way, and lead root to somebody else's files.
+// symbolic link into the path, and lead root to somebody else's files.
 //
 // After that, use only the returned entry, and not the path: `entry->ProcPath()` still leads to the
 // same file if a user changes the path.
@@ -27,24 +27,24 @@ enum class LastLink {
 //   that it has passed so far.
 // - On a file system that is mounted with "nosuid", it follows neither, since the disk may be a
 //   user's own. An exception is a file system that /etc/fstab lists and that only root can mount.
-// - It never enters a file system of the type "proc". The links there belong to root, but lead
-//   where their process wants.
+// - It never enters a file system of the type "proc". A link there can belong to root although a
+//   user has chosen where it leads, for example the link to a process's working directory.
 //
 // Processes of other users follow all links, since such a process can do no more than its user can.
 //
 // Returns std::nullopt, with the reason in errno, if the path can't be opened. Two values have a
 // special meaning:
 //
-//   ELOOP      A rule above forbids to follow the path.
-//   ENOMEDIUM  Nothing is there, but it may lie on a disk that isn't mounted: /etc/fstab lists
-//              a disk for a directory on the way, or for the source of a bind mount there.
+//   ELOOP      One of the rules above forbids following the path.
+//   ENOMEDIUM  Nothing is at the path, but it may lie on a disk that isn't mounted. /etc/fstab
+//              lists that disk for a directory on the path, or for the source of a bind mount.
 //
-// ENOMEDIUM is returned until the line in /etc/fstab is deleted, even if the disk will never come
-// back. If a disk that is mounted on demand can't be mounted, the next attempt is made after a
-// minute.
+// ENOMEDIUM is returned until the line in /etc/fstab is deleted, even if the disk will never be
+// mounted again. If a disk that is mounted on demand can't be mounted, the next attempt is made
+// after a minute at the earliest.
 //
-// Logs nothing. Blocks for as long as the file systems on the way take, which can be forever.
-// `InspectWithTimeout` limits that.
+// Logs nothing. Blocks until the file systems on the path respond, which can take forever. Use
+// `InspectWithTimeout` to limit the time.
 std::optional<TreeEntry> WalkTo(const base::FilePath& path, LastLink last_link = LastLink::kKeep);
 
 }  // namespace updater

@@ -85,7 +85,8 @@ TEST_F(PathWalkTest, LeavesTheWayToRootAlone) {
   EXPECT_FALSE(WalkTo(FilePath("etc")));
 }
 
-// A user can bring a disk, or make a disk image, on which links belong to root.
+// A user can bring a disk, or make a disk image, on which links belong to root. So root must not
+// follow these links, unless /etc/fstab shows that only root can mount the disk.
 TEST_F(PathWalkTest, LeavesADiskOnlyIfRootHasItMounted) {
   const FilePath disk = path("a disk");
   for (const char* name : {"victim/app", "a disk", "etc"})
@@ -179,8 +180,9 @@ TEST_F(PathWalkTest, TellsWhatIsGoneFromWhatLiesOnADiskThatIsNotMounted) {
   EXPECT_EQ(errno, ENOMEDIUM) << "The table can't be read.";
 }
 
-// If a disk is absent when the machine starts, a bind mount of a folder on it shows the empty mount
-// point.
+// A bind mount shows a folder of a disk at another place. If the disk isn't mounted when the bind
+// mount is made, the bind mount shows a folder in the disk's empty mount point instead. Mounting
+// the disk later doesn't change that.
 TEST_F(PathWalkTest, ABindMountLacksWhatItsSourceLacks) {
   for (const char* name : {"disk/apps", "bound", "etc"})
     ASSERT_TRUE(base::CreateReadableDirectory(path(name)));

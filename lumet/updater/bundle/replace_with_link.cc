@@ -15,8 +15,8 @@
 namespace updater {
 namespace {
 
-// Returns the name that a link has until it takes its place. It is always the same for a path, so
-// that the next call deletes what a killed process has left.
+// Returns the name with which a link is created before it is renamed to `path`. The name depends
+// only on `path`, so the next call can delete what a killed process has left.
 std::string TemporaryName(const base::FilePath& path) {
   return "." + path.BaseName().value() + ".spare";
 }
@@ -32,8 +32,8 @@ bool ReplaceWithLink(const base::FilePath& path, const base::FilePath& target) {
     return renameat2(parent, temporary.c_str(), parent, name.c_str(), flags) == 0;
   };
 
-  // The kernel doesn't rename a link over a directory. It can exchange the two, but not on all file
-  // systems.
+  // The kernel doesn't rename a link over a directory. It can exchange the link and the directory,
+  // but not on all file systems.
   const auto replace_directory = [&] {
     return rename_temporary(RENAME_EXCHANGE) ||
            ((errno == EINVAL || errno == EXDEV) &&

@@ -8,15 +8,16 @@ namespace updater {
 // Makes `path` a symbolic link to `target`. Replaces whatever is at `path`, even a directory with
 // all its contents. Returns true once the change has been written to the disk.
 //
-// The old entry or the link is at `path` at every moment. The exception is a directory on a file
-// system that can't exchange two names: there, nothing is at `path` for a short time.
+// At every moment, either the old entry or the link is at `path`. There is one exception: some file
+// systems can't exchange a directory and a link. There, nothing is at `path` for a short time.
 //
 // Only one process at a time may call this for the same path. Blocks, and logs the reason for a
 // failure.
 bool ReplaceWithLink(const base::FilePath& path, const base::FilePath& target);
 
-// Deletes the link at `path`, and what a process has left that was killed in `ReplaceWithLink`.
-// Leaves `path` as it is if it isn't a link. Blocks, and logs the reason for a failure.
+// Deletes the link at `path`. If there is something else at `path`, leaves it there. Also deletes
+// the temporary entry beside `path` that remains if a process is killed in `ReplaceWithLink`.
+// Blocks, and logs the reason for a failure.
 void RemoveLink(const base::FilePath& path);
 
 }  // namespace updater

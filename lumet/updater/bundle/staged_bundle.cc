@@ -26,12 +26,12 @@ base::ScopedFD Open(const std::optional<TreeEntry>& directory) {
   return base::ScopedFD(directory ? open(directory->ProcPath().c_str(), kOpenDirectory) : -1);
 }
 
-// Makes a user the owner of an entry and of everything in it. Entries that already belong to that
-// user aren't changed, since some file systems, on which everything belongs to one user, refuse
-// every change.
+// Makes a user the owner of an entry and of everything in it. Skips entries that already belong to
+// that user: on some file systems everything belongs to one user, and every attempt to change an
+// owner fails.
 //
-// A directory comes after everything in it. Once it belongs to the user, they could put other files
-// there, which would become theirs as well.
+// Changes a directory after everything in it. Once the directory belongs to the user, they could
+// add other files to it, which would then become theirs as well.
 bool GiveTreeTo(uid_t user, gid_t group, const TreeEntry& entry, int depth = 0) {
   const auto give_child = [&](const char*, const TreeEntry& child) {
     return GiveTreeTo(user, group, child, depth + 1);
@@ -99,8 +99,9 @@ bool StagedBundle::PutInPlace() {
   if (parent_.Flush()) return true;
   failure_ = errno;
   PLOG(ERROR) << "Cannot flush the directory of " << name_;
-  // After a loss of power, the old bundle may be at the destination again, with the contents that
-  // it has now. So the destructor must not delete them. `TidyStagingDirectories` does so later.
+  // The new bundle is in place, but this change may not be on the disk yet. After a loss of power,
+  // the old bundle may be at the destination again. So the destructor must not delete the old
+  // bundle's files now. `TidyStagingDirectories` deletes them later.
   staging_.Close();
   return false;
 }
@@ -118,8 +119,9 @@ bool StagedBundle::Replace(const TreeEntry& old) {
   return !can_exchange && ReplaceInSteps(old);
 }
 
-// Makes a user the owner of the copy if the destination is in a place where users can move it: the
-// owner of the old bundle or, if that is root or there is none, the owner of the parent directory.
+// If users other than root can move the destination, gives the copy to the owner of the old bundle.
+// If there is no old bundle, or if it belongs to root, gives the copy to the owner of the parent
+// directory.
 bool StagedBundle::GiveToUser(const TreeEntry* old) const {
   if (geteuid() != 0 || is_fixed_) return true;
   struct stat info = {};
@@ -140,8 +142,11 @@ bool StagedBundle::ReplaceInSteps(const TreeEntry& old) {
   };
   if (move_to_restore(parent, name_.c_str())) return MoveCopy(0);
   // An overlay file system, such as that of a container, can't move a directory from a lower layer.
-  // So the old bundle is deleted, and the new one waits in the "old" directory meanwhile. Copying
-  // the old bundle there instead would let its owner read files that they couldn't read before.
+  // So this moves the new bundle into the "old" directory, deletes the old bundle, and then moves
+  // the new one to the destination.
+  //
+  // Copying the old bundle into the "old" directory instead wouldn't be safe: the copy would belong
+  // to the user, who could then read files in it that only root could read before.
   return errno == EXDEV && CanBeDeleted(old) && move_to_restore(staging, kCopyName) &&
          mkdirat(staging, kCopyName, 0700) == 0 && restore.Flush() && staging_.Flush() &&
          parent_.Flush() && chmod(old.ProcPath().c_str(), kModeOfPartlyDeleted) == 0 &&

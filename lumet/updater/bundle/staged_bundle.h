@@ -40,9 +40,9 @@ class StagedBundle {
   // logged.
   ~StagedBundle();
 
-  // Copies the directory `source`, as `CopyDir` does. The parent directory of `destination` must
-  // exist. Also deletes what killed processes have left there more than a day ago. Must be called
-  // only once.
+  // Copies the directory `source` into a new private directory, as `CopyDir` does. The parent
+  // directory of `destination` must exist. If killed processes have left such private directories
+  // there more than a day ago, deletes them. Must be called only once.
   bool CopyFrom(const base::FilePath& source, const base::FilePath& destination,
                 bool world_readable);
 
@@ -75,10 +75,10 @@ class StagedBundle {
   int failure_ = 0;
 };
 
-// Makes sure that a whole bundle is at `path` if a process was killed while it replaced that
-// bundle. Also deletes what killed processes have left beside it more than a day ago. Returns true
-// if the parent directory can be opened, and std::nullopt otherwise. Blocks; can be called by
-// `RunWithTimeout`.
+// If a process was killed while it replaced the bundle at `path`, makes sure that the whole old or
+// the whole new bundle is there. Also deletes what killed processes have left beside it more than a
+// day ago. Returns true if the parent directory can be opened, and std::nullopt otherwise, as
+// `RunWithTimeout` needs it. Blocks.
 std::optional<bool> FinishInterruptedReplacement(const base::FilePath& path);
 
 }  // namespace updater

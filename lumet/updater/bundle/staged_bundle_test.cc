@@ -30,8 +30,8 @@ static std::function<int()> g_before_move;
 static std::function<void(int parent, const char* name)> g_after_making;
 static std::function<void()> g_after_giving;
 
-// Makes a system call that changes a name, an owner or a mode. Kills the process instead if the
-// time for that has come.
+// Makes a system call that changes a name, an owner or a mode. Kills the process instead if it has
+// already made `g_steps_before_kill` of these calls.
 template <typename... Arguments>
 static int Step(long system_call, Arguments... arguments) {
   if (g_steps_before_kill-- == 0) raise(SIGKILL);
@@ -89,7 +89,8 @@ bool Replace(const FilePath& source, const FilePath& destination) {
   return bundle.CopyFrom(source, destination, true) && bundle.PutInPlace();
 }
 
-// Writes a byte to its standard output when it begins.
+// Replaces the bundle at the path `argv[2]` by copies of `argv[0]` and `argv[1]` in turn, until the
+// process is killed. Writes a byte to standard output before it begins.
 TEST_CHILD(ReplaceForEver) {
   if (write(STDOUT_FILENO, "!", 1) != 1) return 1;
   for (int i = 0; Replace(FilePath(argv[i]), FilePath(argv[2])); i = 1 - i) {
@@ -123,9 +124,9 @@ class StagedBundleTest : public testing::FileFixture {
     return version;
   }
 
-  // Replaces version "one" by version "two" again and again, and kills the process one step later
-  // each time. After each kill, one of the versions has to be whole. `install_one` installs version
-  // "one".
+  // Starts processes that replace version "one" by version "two". The first one is killed at its
+  // first step, the next one at its second step, and so on. After each kill, one of the versions
+  // has to be whole. `install_one` installs version "one".
   void KillAtEachStep(const std::function<void()>& install_one) {
     install_one();
     const uid_t owner = OwnerOf(app_.Append("0")).first;
@@ -207,8 +208,8 @@ TEST_F(StagedBundleTest, PutsTheOldBundleBackIfTheNewOneCannotTakeItsPlace) {
   EXPECT_THAT(ListApps(), UnorderedElementsAre("A.app"));
 }
 
-// `FinishInterruptedReplacement` is called for each application in a folder, also while another
-// process replaces one of them.
+// `FinishInterruptedReplacement` can be called while another process replaces a bundle in the same
+// folder. It must not take that for an interrupted replacement, and put the old bundle back.
 TEST_F(StagedBundleTest, PutsNothingBackWhileAnotherProcessReplacesIt) {
   ASSERT_TRUE(Replace(Path("one"), app_));
   g_can_exchange = false;
@@ -223,8 +224,8 @@ TEST_F(StagedBundleTest, BringsNothingBackThatAKilledProcessWasDeleting) {
   EXPECT_FALSE(base::PathExists(app_));
 }
 
-// The bundle lies in the lower layer of an overlay if a container or a machine was started from an
-// image with that bundle.
+// If a container was started from an image that contains the bundle, the bundle lies in the lower
+// layer of an overlay file system.
 TEST_F(StagedBundleTest, ReplacesWhatLiesInALowerLayerAndSurvivesEveryKill) {
   ASSERT_TRUE(base::CreateDirectory(Path("layers")));
   const std::string layers = Path("layers").value();
@@ -243,8 +244,8 @@ TEST_F(StagedBundleTest, ReplacesWhatLiesInALowerLayerAndSurvivesEveryKill) {
   EXPECT_TRUE(Replace(Path("one"), Path("layers/lower/A.app")));
   for (const char* const name : {"layers/lower/A.app", "layers/lower/A.app/0"})
     ASSERT_EQ(chown(Path(name).value().c_str(), kUser, kGroup), 0);
-  // This file belongs to root, although the bundle belongs to a user. If root copied the bundle,
-  // the user could read the copy.
+  // This file belongs to root, although the bundle belongs to a user. It must never be copied,
+  // because the copy would belong to the user.
   Write("layers/lower/A.app/root's", "secret");
   mount_layers();
   {
@@ -254,7 +255,7 @@ TEST_F(StagedBundleTest, ReplacesWhatLiesInALowerLayerAndSurvivesEveryKill) {
     EXPECT_EQ(InstalledVersion(), "one");
   }
   {
-    // A volume of a container may be mounted in a bundle.
+    // A container may have a volume that is mounted in a bundle.
     const testing::SmallDisk disk(app_.Append("data"));
     EXPECT_FALSE(Replace(Path("two"), app_));
     EXPECT_EQ(InstalledVersion(), "one");
@@ -266,7 +267,8 @@ TEST_F(StagedBundleTest, ReplacesWhatLiesInALowerLayerAndSurvivesEveryKill) {
   for (const char* name : {"apps", "layers"}) EXPECT_TRUE(testing::Unmount(Path(name).value()));
 }
 
-// `tar` creates such directories if they were read-only in the archive.
+// If directories were read-only when they were packed, `tar` extracts them as read-only
+// directories.
 TEST_F(StagedBundleTest, LetsAnOrdinaryUserReplaceReadOnlyDirectories) {
   const bool is_root = geteuid() == 0;
   const std::string commands =
@@ -288,7 +290,8 @@ TEST_F(StagedBundleTest, DeletesNothingThatIsMountedInTheOldBundle) {
   ASSERT_TRUE(Replace(Path("one"), app_));
   const FilePath mount_point = app_.Append("data");
   ASSERT_TRUE(base::CreateDirectory(mount_point));
-  // A bind mount has the same device number as the directory around it.
+  // A bind mount of the same file system has the same device number as the directory around it. So
+  // the device number isn't enough to recognise it.
   if (mount(Path("one").value().c_str(), mount_point.value().c_str(), nullptr, MS_BIND, nullptr))
     GTEST_SKIP() << "Only root can mount.";
   const std::string log = testing::StderrOf([&] { EXPECT_TRUE(Replace(Path("two"), app_)); });
@@ -336,9 +339,10 @@ TEST_F(StagedBundleTest, BelongsToTheOldOnesOwnerUnlessOnlyRootCanMoveIt) {
   EXPECT_EQ(InstalledVersion(), "two");
 }
 
-// A user owns the folder. As soon as root has created the staging directory, the user exchanges it
-// for another directory of root's, which they can read. While the copy becomes theirs there, they
-// move a file of root's into it. That file must remain root's.
+// The folder "apps" belongs to a user, but the file "secret" in it belongs to root. As soon as root
+// has created the staging directory, the user exchanges it for the directory "root's", which
+// everybody can enter. While root makes the user the owner of the copy there, the user moves
+// "secret" into the copy. "secret" must still belong to root afterwards.
 TEST_F(StagedBundleTest, GivesAUserNothingThatTheySlipIn) {
   if (geteuid() != 0) GTEST_SKIP() << "Only root can give files away.";
   ASSERT_TRUE(base::CreateReadableDirectory(Path("apps/root's")));
@@ -387,8 +391,8 @@ TEST_F(StagedBundleTest, FlushesTheCopyBeforeTheExchangeAndTheParentAfterIt) {
   }
   EXPECT_THAT(flushes, ElementsAre(MatchesRegex("\\.tarvel-install-.* with one"), "apps with two"));
 
-  // If the whole file system can't be flushed, each file of the copy is flushed instead. The
-  // failure may have been caused by another file.
+  // If the whole file system can't be flushed, each file of the copy is flushed instead, because
+  // another file may have caused the failure.
   flushes.clear();
   failing_flush = 1;
   ASSERT_TRUE(Replace(Path("one"), app_));
@@ -407,8 +411,8 @@ TEST_F(StagedBundleTest, StaysInItsDirectoryWhenThatIsExchangedForALink) {
   EXPECT_FALSE(base::PathExists(Path("two/A.app")));
 }
 
-// Every user can put a link into the folder for temporary files, in which this test installs the
-// bundle.
+// This test installs the bundle in the folder for temporary files, where every user can create a
+// link. So root must not follow the link.
 TEST_F(StagedBundleTest, LetsNobodyLeadRootToAnotherBundle) {
   ASSERT_TRUE(Replace(Path("one"), app_));
   ASSERT_TRUE(base::CreateSymbolicLink(Path("apps"), Path("link")));
@@ -435,7 +439,8 @@ TEST_F(StagedBundleTest, DeletesOnlyItsOwnOldLeftovers) {
   EXPECT_TRUE(base::PathExists(Path("apps/other/bundle")));
 }
 
-// The owner of the folder can give the name of a staging directory to any directory in it.
+// The owner of the folder can rename any directory in it, so that it looks like a staging
+// directory. `StagedBundle` must not delete such a directory.
 TEST_F(StagedBundleTest, TakesNoOtherDirectoryForALeftover) {
   const auto leave = [&](const char* name, mode_t mode, uid_t owner, const char* content) {
     const FilePath leftover = Path(name);
@@ -462,9 +467,9 @@ TEST_F(StagedBundleTest, WaitsForNoDiskThatLooksLikeALeftover) {
   EXPECT_TRUE(Replace(Path("one"), app_));
 }
 
-// A user who may write to a folder such as /tmp can put a directory there that looks as if a killed
-// process had left it. They could have root become its owner by putting it in the place of an
-// application first.
+// The staging directory says that a process was killed while it replaced "shared". But "shared" has
+// the mode of a folder for all users, such as /tmp, and not that of a partly deleted bundle. So it
+// must not be deleted.
 TEST_F(StagedBundleTest, TakesNoSharedFolderForAPartlyDeletedBundle) {
   ASSERT_TRUE(base::CreateDirectory(Path("apps/shared")));
   ASSERT_EQ(chmod(Path("apps/shared").value().c_str(), 01777), 0);
@@ -488,7 +493,8 @@ TEST_F(StagedBundleTest, NeitherSucceedsNorDropsTheOldBundleWhileTheExchangeMayN
 }
 
 // The owner of the old bundle decides how deep its directories are nested. Deleting them takes a
-// file descriptor for each level, and a background process may open many.
+// file descriptor for each level. So the deletion has to stop at some depth, even if this process
+// may open more descriptors.
 TEST_F(StagedBundleTest, LeavesAnOldBundleThatIsTooDeepToDelete) {
   rlimit descriptors;
   ASSERT_EQ(getrlimit(RLIMIT_NOFILE, &descriptors), 0);

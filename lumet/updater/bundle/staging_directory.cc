@@ -21,9 +21,10 @@ namespace {
 
 constexpr std::string_view kStagingPrefix = ".tarvel-install-";
 
-// Opens a staging directory. Fails if it belongs to another user, or if others can change it: the
-// parent directory's owner may have put something else in its place. Also fails if something is
-// mounted there, without asking that file system, which may never answer.
+// Opens a staging directory. The owner of the parent directory may have put something else in its
+// place. So this function fails if the directory belongs to another user, or if others can change
+// it. It also fails if something is mounted there, and doesn't access that file system, which may
+// never respond.
 base::ScopedFD OpenStagingDirectory(int parent, const char* name) {
   const base::ScopedFD found(openat(parent, name, O_PATH | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
   struct statx info;

@@ -16,13 +16,13 @@
 //
 //   contents            state of "A.app"                     what has to be done
 //   bundle              whole, or never installed            delete the staging directory
-//   bundle, old/A.app   maybe missing or partly deleted      if so, move "old/A.app" there
+//   bundle, old/A.app   maybe missing or partly deleted      if so, move "old/A.app" to its place
 //   old/A.app           whole, and the new version           delete the staging directory
 //
-// The second case occurs on file systems that can't exchange two directories. There the old version
-// first has to go, and the new one then takes its place. Normally the old version is moved to
-// "old/A.app". If it can't be moved, it is deleted, and the new version waits in "old/A.app"
-// meanwhile. In both cases "old/A.app" is whole.
+// The second case occurs on file systems that can't exchange two directories. There, the old
+// version has to go before the new one can take its place. Normally the old version is moved to
+// "old/A.app". If it can't be moved, the new version is moved to "old/A.app", and the old version
+// is deleted. In both cases "old/A.app" is whole.
 //
 // All functions block and log nothing. `parent` and `staging` are file descriptors of directories.
 namespace updater {
@@ -31,12 +31,12 @@ namespace updater {
 // copy.
 inline constexpr char kCopyName[] = "bundle";
 inline constexpr char kRestoreDirectory[] = "old";
-// The mode of "A.app" while it is being deleted. Nobody else gives a directory this mode.
+// The mode of "A.app" while it is being deleted. No other program gives this mode to a directory.
 inline constexpr mode_t kModeOfPartlyDeleted = 01700;
 
-// Creates a staging directory in `parent`, and opens it. `*name` becomes its name. Other processes
-// don't tidy it up as long as the returned descriptor is open. The descriptor is invalid if the
-// directory can't be created, and errno has the reason.
+// Creates a staging directory in `parent`, and sets `*name` to its name. Returns a file descriptor
+// of the directory. As long as it is open, no other process deletes the directory. If the directory
+// can't be created, returns an invalid descriptor and sets errno.
 base::ScopedFD MakeStagingDirectory(int parent, std::string* name);
 
 // Deletes a staging directory with "bundle" and "old" in it. Returns false if something is mounted
@@ -44,13 +44,15 @@ base::ScopedFD MakeStagingDirectory(int parent, std::string* name);
 // directory.
 bool DeleteStagingDirectory(int parent, const std::string& name, int staging);
 
-// Moves "old/A.app" to its place if "A.app" is missing or partly deleted, which is the second case
-// above. Returns false if that fails, or if the staging directory can't be read.
+// If "A.app" is missing or partly deleted, because a process was killed while it replaced that
+// bundle, moves "old/A.app" to its place. Returns false if that fails, or if the staging directory
+// can't be read.
 bool RestoreBundle(int parent, int staging);
 
-// Calls `RestoreBundle` for each staging directory in `parent` that no process uses. Deletes those
-// that were changed more than a day ago. A younger one may still be needed: after a loss of power,
-// the disk may be in the state before the last changes.
+// Calls `RestoreBundle` for each staging directory in `parent` that no process uses. Then deletes
+// the staging directories that were last changed more than a day ago. Younger ones are kept,
+// because a loss of power could undo the last changes on the disk, and "A.app" could be missing
+// again.
 void TidyStagingDirectories(int parent);
 
 }  // namespace updater

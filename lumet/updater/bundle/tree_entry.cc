@@ -47,8 +47,8 @@ std::optional<TreeEntry> TreeEntry::Find(const base::FilePath& relative) const {
   return entry;
 }
 
-// This isn't /proc/self, which shows the file descriptors of the main thread. The calling thread
-// may have a file descriptor table of its own.
+// Uses "/proc/thread-self", because the calling thread may have a file descriptor table of its own.
+// "/proc/self" shows the file descriptors of the main thread.
 std::string TreeEntry::ProcPath() const {
   return "/proc/thread-self/fd/" + base::NumberToString(fd.get());
 }
@@ -59,7 +59,8 @@ base::FilePath TreeEntry::CurrentPath() const {
   return base::FilePath(std::string(place, length > 0 ? static_cast<size_t>(length) : 0));
 }
 
-// If an access control list lets somebody write, the group's write bit is set as well.
+// If an access control list lets another user write, the group's write bit is set as well. So
+// checking the mode is enough.
 bool TreeEntry::IsRootsAlone() const {
   return owner == 0 && (S_ISLNK(mode) || !(mode & (S_IWGRP | S_IWOTH)));
 }

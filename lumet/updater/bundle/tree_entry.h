@@ -56,8 +56,8 @@ struct TreeEntry {
   // The mode and the owner that the entry had when it was opened.
   mode_t mode;
   uid_t owner;
-  // The number of hard links. If there are more than one, the file may also be somebody else's file
-  // in another folder.
+  // The number of hard links. If there is more than one, a user may have linked somebody else's
+  // file into this directory. Changes to the file would then show at its other place, too.
   uint32_t name_count;
   bool is_mount;
   // Whether only root can move or replace this entry. Only `WalkTo` sets this.

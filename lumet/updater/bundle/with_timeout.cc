@@ -46,8 +46,8 @@ class WaitingTime {
   }
 
   // Returns half of the time that is left, so that the waiting times for many paths don't add up,
-  // but at least `kMinTime`. Returns zero if a task of that name has timed out and is still
-  // running.
+  // but at least `kMinTime`. Returns zero if an earlier task with this name has timed out and is
+  // still running.
   base::TimeDelta For(const std::string& task) {
     const base::AutoLock hold(lock_);
     if (stuck_tasks_.contains(task)) return base::TimeDelta();
@@ -88,8 +88,9 @@ base::FilePath FindLockFile() {
   return directory ? directory->Append("slow_disks.lock") : base::FilePath();
 }
 
-// Waits until no other process runs the task of this name. Other processes wait in turn until the
-// returned descriptor is closed. Each task has a byte of `file` that is locked; nothing is written.
+// Waits until no other process runs the task with this name. From then on, other processes have to
+// wait until the returned descriptor is closed. Each task has its own byte of `file`, which is
+// locked but never written.
 base::ScopedFD LockTask(const base::FilePath& file, const std::string& task) {
   base::ScopedFD lock(open(file.value().c_str(), O_RDWR | O_CREAT | O_NOFOLLOW | O_CLOEXEC, 0600));
   struct flock place = {};
@@ -118,7 +119,7 @@ class Task final : public base::PlatformThread::Delegate {
 
  private:
   // If the thread can't get a file descriptor table of its own, `started_` never gets a value. Then
-  // the destructor breaks that promise, and `RunTask` stops waiting for it.
+  // `RunTask` stops waiting for it when `started_` is destroyed.
   int Run() {
     if (!base::LeaveDescriptorTable()) return errno;
     const base::ScopedFD lock = LockTask(lock_file_, name_);
@@ -128,9 +129,9 @@ class Task final : public base::PlatformThread::Delegate {
 
   const std::string name_;
   const std::function<int()> work_;
-  // `FindLockFile` asks the user database. The C library may do that over a connection that all
-  // threads share, and this thread has other descriptors. So the file is found before the thread
-  // starts.
+  // The file for `LockTask`. It is determined before the new thread starts, because `FindLockFile`
+  // looks up the user. If users come from a directory service, the C library may use a connection
+  // to it that is open only in the file descriptor table of the other threads.
   const base::FilePath lock_file_ = FindLockFile();
   std::promise<void> started_;
   std::promise<int> result_;
@@ -158,8 +159,9 @@ int RunTask(const std::string& name, std::optional<base::TimeDelta> timeout,
   return ETIMEDOUT;
 }
 
-// First looks whether the file system answers, which takes a few seconds at most. The work has
-// another name than that look, so that further looks at the path don't have to wait for the work.
+// First checks for a few seconds at most whether the file system responds. The check and the work
+// have different names, and only tasks with the same name wait for each other. So later checks of
+// this path don't have to wait for the work.
 int RunWork(const base::FilePath& path, base::TimeDelta timeout, std::function<int()> work) {
   const auto look = [path] { return WalkTo(path) ? 0 : errno; };
   if (RunTask(path.value(), std::nullopt, look) == ETIMEDOUT) return ETIMEDOUT;
@@ -183,7 +185,7 @@ void LogFailure(const base::FilePath& path, int error) {
 
 }  // namespace
 
-// Twice the time, since each call has half of the time that is left.
+// `WaitingTime::For` returns half of the time that is left, so `Reset` needs twice the timeout.
 void SetInspectionTimeoutForTests(base::TimeDelta timeout) {
   WaitingTime::Get().Reset(timeout * 2);
 }

@@ -13,9 +13,9 @@
 #include "base/files/file_path.h"
 
 // Runs functions that open files on untrusted file systems, and gives up if they take too long. The
-// file system of an application or of a home directory may never answer: it may lie on a file
-// server that is gone, or a user's program may serve it (FUSE). So these functions run on a thread
-// of their own, for which the caller waits only for a limited time:
+// file system of an application or of a home directory may never respond: it may lie on a file
+// server that is gone, or a user's program may serve it (FUSE). So each function runs on a thread
+// of its own, and the caller waits for that thread only for a limited time:
 //
 //   const std::optional<uid_t> owner = InspectWithTimeout(path, [](const base::FilePath& path) {
 //     const std::optional<TreeEntry> entry = WalkTo(path);
@@ -28,14 +28,14 @@
 // further calls for the same path fail with ETIMEDOUT at once. Each kind of failure at a path is
 // logged once an hour.
 //
-// The thread may outlive everything but the process. So the function must own what it uses, and
-// must not post tasks. The thread has a file descriptor table of its own, and can't use the
+// The function may still run when its caller has long returned. So it must own what it uses, and
+// must not post tasks. Its thread has a file descriptor table of its own, and can't use the
 // descriptors of other threads.
 //
-// When the process ends, the thread ends as well, unless the kernel lets it wait for a user's
-// program. Then the process can't end either. At least there is never more than one such process
-// for each path: before the thread calls the function, it waits until no thread of another process
-// does the same at that path.
+// When the process ends, the thread normally ends as well. But a user's program that serves a file
+// system can block the thread so that not even SIGKILL ends it, and then the process can't end
+// either. At least there is never more than one such process for each path: before a thread calls
+// its function, it waits until no other process runs a function for the same path.
 //
 // The functions below block, but may be called on any thread.
 namespace updater {
@@ -49,13 +49,13 @@ auto InspectWithTimeout(const base::FilePath& path, Look look);
 // Sets the time that the next call of `InspectWithTimeout` has, instead of five seconds.
 void SetInspectionTimeoutForTests(base::TimeDelta timeout);
 
-// Calls `work`, which may take as long as `timeout`. First checks with `InspectWithTimeout` that
-// the file system answers at all.
+// Calls `work`, which may take as long as `timeout`. First checks, as `InspectWithTimeout` does,
+// that the file system responds at all.
 template <typename Work>
 auto RunWithTimeout(const base::FilePath& path, base::TimeDelta timeout, Work work);
 
-// Implements both functions. `work` returns 0 or an errno value, and so does this function.
-// `timeout` is std::nullopt for `InspectWithTimeout`.
+// Implements `InspectWithTimeout` and `RunWithTimeout`. For `InspectWithTimeout`, `timeout` is
+// std::nullopt. `work` returns 0 or an errno value, and so does this function.
 int RunOnOwnThread(const base::FilePath& path, std::optional<base::TimeDelta> timeout,
                    std::function<int()> work);
 

@@ -20,8 +20,9 @@
 
 static constexpr int kLookedUpUserOnOwnThread = 99;
 
-// Replaces the C function, which may use a connection that all threads share. So it must not be
-// called on a thread with a file descriptor table of its own.
+// Replaces the function of the C library. The real one may use a connection to a directory service,
+// which is only open in the file descriptor table that most threads share. So this one ends the
+// process if the calling thread has a table of its own.
 extern "C" int getpwuid_r(uid_t user, passwd* entry, char* texts, size_t size, passwd** found) {
   if (base::HasOwnDescriptorTable()) _exit(kLookedUpUserOnOwnThread);
   static const auto real = reinterpret_cast<decltype(&getpwuid_r)>(dlsym(RTLD_NEXT, "getpwuid_r"));
@@ -75,8 +76,9 @@ TEST_F(WithTimeoutTest, AnswersOrSaysWhyNot) {
   EXPECT_EQ(errno, ENOENT);
 }
 
-// The test's `getpwuid_r` notices if the user database is asked on the wrong thread. For a user of
-// a network domain, each such call could leak a file descriptor.
+// The child looks up its user, and must not do so on a thread with a file descriptor table of its
+// own. If users come from a directory service, each such call could leak a file descriptor. The
+// `getpwuid_r` above ends the child if that happens.
 TEST_F(WithTimeoutTest, LooksUpItsUserWhereConnectionsAreShared) {
   testing::Child::Options options;
   if (geteuid() == 0) options.uid = 65534;
@@ -123,8 +125,8 @@ TEST_F(WithTimeoutTest, AProcessThatCannotGoIsJoinedByNoOther) {
   testing::Child stuck("LookBriefly", look, {.fds = {{held.write_end.get(), 3}}});
   held.write_end.reset();
   ASSERT_TRUE(Eventually([&] { return base::PathExists(Path("looked")); }));
-  // The process can't end, but its file descriptors are closed, and so its locks and ports are
-  // free.
+  // The process can't end, but its file descriptors are closed. So the locks and ports that it had
+  // are free.
   pollfd end = {held.read_end.get(), POLLIN, 0};
   EXPECT_EQ(poll(&end, 1, 60'000), 1);
   EXPECT_EQ(testing::Child("LookBriefly", look).Wait(), ETIMEDOUT);
