@@ -16,13 +16,14 @@ namespace {
 
 constexpr char kLauncher[] = "TarvelBrowserUpdater.app/Contents/Helpers/launcher";
 constexpr int kRounds = 4;
-// A takeover writes the prefs, replaces the link "Current", and writes the prefs again. Each time,
-// a new name appears for the new file and once more when it is renamed.
+// The number of changes that `KilledSetupTest` counts in a takeover. A takeover writes the prefs,
+// replaces the link "Current", and writes the prefs again. Each of these steps creates a file or
+// link with a temporary name and then renames it, which are two changes.
 constexpr int kChangesOfASwap = 6;
 
-// Chooses the moment of the kill by counting changes, which are names that appear in the install
-// directory. The important steps take only milliseconds, so a kill after a random time would miss
-// them.
+// Kills the processes after a certain number of changes. A change is a name that appears in the
+// install directory. The important steps take only milliseconds, so a kill after a random time
+// would miss them.
 class KilledSetupTest : public ScratchMachineFixture {
  protected:
   void SetUp() override {
@@ -34,8 +35,8 @@ class KilledSetupTest : public ScratchMachineFixture {
     return machine->RunUpdater(bundle, {role}).exit_code;
   }
 
-  // Runs a command, and kills all processes at the given change, or when the command ends if that
-  // comes first.
+  // Runs a command, and kills all processes when the change with the number `last_change` happens.
+  // If the command ends before that, kills them then.
   void RunAndKill(const std::vector<std::string>& command, int last_change) {
     const base::ScopedFD watch(inotify_init1(IN_CLOEXEC));
     EXPECT_GE(inotify_add_watch(watch.get(), machine->InstallPath().value().c_str(),
@@ -46,7 +47,8 @@ class KilledSetupTest : public ScratchMachineFixture {
     int changes = 0;
     std::vector<pid_t> victims;
     for (bool is_time = false; !is_time;) {
-      // Finding the processes takes longer than a step, so it is done before the change comes.
+      // Finding the processes takes longer than the time between two changes. So it is done before
+      // the next change.
       victims = machine->Processes();
       pollfd waiting[] = {{watch.get(), POLLIN}, {ended.get(), POLLIN}};
       poll(waiting, std::size(waiting), /*timeout=*/20);
@@ -68,8 +70,8 @@ class KilledSetupTest : public ScratchMachineFixture {
     return count;
   }
 
-  // Divides the changes into as many parts as there are rounds. Returns a random change from the
-  // part that belongs to `round`.
+  // Divides the changes into as many parts as there are rounds. Returns the number of a random
+  // change in the part that belongs to `round`.
   int DrawChange(int round, int changes) {
     return 1 + static_cast<int>((round * changes + random_() % changes) / kRounds);
   }
@@ -105,8 +107,8 @@ TEST_P(KilledSetupTest, TheNextInstallMendsAFirstOne) {
   const base::FilePath bundle = machine->MakeBundle("10.0");
   const std::vector<std::string> install = machine->UpdaterCommand(bundle, {"--install"});
   machine->PublishApp("notes", "1.0");
-  // These names appear: the version's directory, the directory of crash reports, the prefs (two
-  // changes), and then those of a takeover.
+  // The changes are the version's directory, the directory of crash reports, the prefs (two
+  // changes), and all changes of a takeover.
   constexpr int kChanges = 4 + kChangesOfASwap;
   for (int round = 0; round < kRounds && !HasFailure(); ++round) {
     // Creates the install directory, which `RunAndKill` watches.

@@ -81,8 +81,8 @@ bool KillRunningFusermounts(const base::FilePath& library) {
 }
 
 // Takes the right to write to `entry` from everybody but root, and adds the permission bits
-// `rights`. Does nothing to symbolic links, to what belongs to another user, and to files with
-// several hard links, since these may be somebody's own files.
+// `rights`. Skips symbolic links and entries of other users. Also skips files with several hard
+// links: a user may have linked such a file from another folder, where its mode must not change.
 void RestrictMode(const TreeEntry& entry, mode_t rights = 0) {
   const mode_t mode = (entry.mode & 07777 & ~mode_t{S_IWGRP | S_IWOTH}) | rights;
   const bool is_ours =
@@ -103,14 +103,17 @@ bool TakeOverFolder(const TreeEntry& entry) {
   return is_done;
 }
 
-// Makes sure that only root can change what is at `place`, or any folder on the way there from
-// `top`. Everybody gets the permission bits `rights` on that way.
+// Makes sure that only root can change what is at `place`, and the folders on the path from `top`
+// to `place`. Adds the permission bits `rights` to all of them, for example 0055 to let everybody
+// enter the folders.
 //
-// Begins with `top`, since another user can replace anything in a folder that they own. Folders of
-// other users become root's. Links and files of other users are deleted: otherwise root would
-// create files where such a link leads, or run such a program. If the path leads through a link of
-// root's, as that of `vdadmin` does, it ends in a version's bundle, which is left to
-// `ReclaimVersions`.
+// Begins with `top`, since another user can replace anything in a folder that they own. Makes root
+// the owner of other users' folders. Deletes other users' links and files: otherwise root would
+// create files where such a link leads, or run such a program.
+//
+// The path of `vdadmin` contains a symbolic link to a version's bundle. If root owns such a link,
+// the function follows it, but deletes nothing in the bundle, for which `ReclaimVersions` is
+// responsible.
 //
 // Returns whether something was deleted, so that nothing is at `place` any more.
 bool ReclaimPath(const base::FilePath& top, const base::FilePath& place, mode_t rights) {
@@ -130,8 +133,8 @@ bool ReclaimPath(const base::FilePath& top, const base::FilePath& place, mode_t 
 
 bool IsVersion(const std::string& name) { return base::Version(name).IsValid(); }
 
-// Makes root's group the group of a new file. `WriteFileAtomically` has given it the group of the
-// old file.
+// Makes root's group the group of a file that `WriteFileAtomically` has written. That function
+// keeps the group of the old file.
 void TakeGroup(const base::FilePath& place) {
   const int result = lchown(place.value().c_str(), static_cast<uid_t>(-1), 0);
   PLOG_IF(ERROR, result != 0) << "Cannot set the group of " << place;
@@ -152,15 +155,16 @@ void TakeOverPrefs(const TreeEntry& entry) {
 // other users own or could write to. They may still have the old file open, and could change it at
 // any time.
 //
-// Deletes the file instead if the updater can't have created it. That may be a pipe, at which each
-// process would wait, or a link, through which root would write to another place.
+// Deletes the file instead if the updater can't have created it. For example, each process of the
+// updater would block at a named pipe, and would write to another place through a link.
 //
-// `bytes_left` is the number of bytes that may still be copied. Files beyond that are deleted.
-// Otherwise a user could create many sparse files, which need no space, and their copies would fill
-// the disk.
+// `bytes_left` is the number of bytes that may still be copied. Once they are used up, files are
+// deleted instead. Otherwise a user could create many sparse files, which need no space, and their
+// copies would fill the disk.
 void ReplaceFile(const TreeEntry& entry, const base::FilePath& place, int64_t& bytes_left) {
   constexpr int64_t kMostData = 64 << 20;
-  // Counted for each file, since writing many small files to the disk takes long.
+  // The number of bytes that each file counts in addition to its content, because writing many
+  // small files to the disk takes long.
   constexpr int64_t kCostOfFile = 1 << 20;
   static const std::string bundle = GetExecutableRelativePath().SplitComponents().front();
   base::FilePath in_installation;
@@ -169,13 +173,13 @@ void ReplaceFile(const TreeEntry& entry, const base::FilePath& place, int64_t& b
   const bool is_of_version = IsVersion(names.front());
   // `ReclaimVersions` replaces the files of a bundle, after it has checked their signature.
   if (is_of_version && names.size() > 2 && names[1] == bundle) return;
-  // The updater trusts these cloud policies because they belong to root. The enterprise companion
-  // fetches them again.
+  // The updater trusts cloud policies if they belong to root. Another user may have changed this
+  // file, so it must not become root's. The enterprise companion fetches the policies again.
   if (names.front() == "DeviceManagement") return Delete(place);
 
   const bool is_prefs = names.back() == kPrefsFileName;
-  // These prefs say whether a version has qualified, so they can't be trusted. Without them, the
-  // version has to qualify again.
+  // The prefs of a version say whether it has qualified. Another user may have changed them, so
+  // they are deleted, and the version has to qualify again.
   if (is_of_version && (is_prefs || names.back() == kPrefsCopyName)) return Delete(place);
   if (is_prefs && names.size() == 1 && S_ISREG(entry.mode) && entry.name_count == 1 &&
       base::GetFileSize(base::FilePath(entry.ProcPath())).value_or(kMostData) < kMostData) {
@@ -196,18 +200,18 @@ void ReplaceFile(const TreeEntry& entry, const base::FilePath& place, int64_t& b
 }
 
 // Makes sure that only root can change anything in the folder `entry`, which lies at the path
-// `place` in the install directory. Ignores entries that somebody deletes at the same time, and
-// those on which something is mounted.
+// `place` in the install directory. Skips entries on which something is mounted, and those that
+// another process deletes at the same time.
 void ReclaimTree(const TreeEntry& entry, const base::FilePath& place, int64_t& bytes_left,
                  int depth = 0) {
   constexpr int kMaxDepth = 32;  // The updater's own folders aren't nested that deeply.
   if (entry.owner == 0) {
     RestrictMode(entry);
   } else if (entry.is_fixed) {
-    // If the folder still belongs to another user, they can replace what is in it while root works
-    // there.
+    // Root must own the folder before it changes anything in it. Otherwise the old owner could
+    // replace an entry at the same time.
     if (!TakeOverFolder(entry)) return;
-    // A folder that only its owner could read stays private, such as that of crash reports.
+    // If only the owner could read a folder, such as that of crash reports, it stays private.
     if (const bool is_private = !(entry.mode & (S_IRWXG | S_IRWXO)); is_private)
       chmod(entry.ProcPath().c_str(), S_IRWXU);
   }
@@ -259,9 +263,9 @@ void ReclaimAll(const base::FilePath& library, const std::vector<ProtectedPath>&
   int64_t bytes_left = 1 << 30;  // The updater's own files need far less.
   if (const std::optional<TreeEntry> entry = WalkTo(directory); entry && S_ISDIR(entry->mode))
     ReclaimTree(*entry, directory, bytes_left);
-  // Installers run `vdadmin`, which they find through a symbolic link. If that link belonged to
-  // another user and was deleted, it is created again at once, since the next installer may come
-  // before the next background process.
+  // Installers run `vdadmin`, which they find through a symbolic link. If `ReclaimPath` has deleted
+  // that link, because it belonged to another user, the link is created again at once. The next
+  // background process would also create it, but an installer may run before that.
   const bool is_lost = ReclaimPath(library, *GetVordellAdminPath(scope), 0);
   if (is_lost && base::PathExists(*GetCurrentLinkPath(scope))) InstallLegacyShims(scope);
 }
@@ -272,9 +276,10 @@ void ReclaimFolders(UpdaterScope scope) {
   if (scope != UpdaterScope::kSystem) return;
   const base::FilePath library = *GetLibraryDirectory(scope);
   const std::vector<ProtectedPath> paths = GetProtectedPaths(library);
-  // Returns whether a file system that was mounted at `disk` has hidden one of the paths that
-  // matter. Others don't count: a user may own another folder in "Library", and go on mounting file
-  // systems there.
+  // Returns whether a file system at `disk` has hidden a protected path, or a part of the install
+  // directory. The steps below are repeated only in that case. Otherwise a user who owns another
+  // folder in "Library" could mount file systems there again and again, and keep this function busy
+  // for ever.
   const auto covers_protected_path = [&](const base::FilePath& disk) {
     return GetInstallDirectory(scope)->IsParent(disk) ||
            std::ranges::any_of(paths, [&](const ProtectedPath& path) {
@@ -287,12 +292,13 @@ void ReclaimFolders(UpdaterScope scope) {
       LOG(WARNING) << "Unmounted what a user's program served at " << disk;
     return std::ranges::any_of(disks, covers_protected_path);
   };
-  // Before a folder belongs to root again, its owner can mount another file system there. So this
-  // is repeated until nothing new was found.
+  // Until a folder belongs to root again, its owner can mount another file system there. So this is
+  // repeated until no new file system is found.
   do {
     while (has_unmounted()) KillRunningFusermounts(library);
     ReclaimAll(library, paths);
-    // A `fusermount` that was killed may still finish its system call. So wait until it is gone.
+    // A killed `fusermount` may still finish its system call, and so mount the file system. So this
+    // waits until the process is gone.
     for (int i = 0; i < 10 && KillRunningFusermounts(library); ++i)
       base::PlatformThread::Sleep(base::Milliseconds(10));
   } while (has_unmounted());

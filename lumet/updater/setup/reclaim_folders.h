@@ -5,21 +5,21 @@
 
 namespace updater {
 
-// Makes sure that only root can change what the machine's updater runs and trusts, and undoes what
-// others may have done while they could. Does nothing in the User scope.
+// Makes sure that only root can change what the machine's updater runs and trusts. Also undoes what
+// other users may have done while they could change it. Does nothing in the User scope.
 //
 // Why this is necessary: somebody may have run "chown -R" or "chmod -R g+w" on "/Library", or have
 // restored it from a backup in which it belonged to another user. For as long as that lasts,
 // another user can replace programs that root runs, put symbolic links where root writes, or mount
 // a file system of their own. They may also keep files open, and change them later. Besides, the
-// launcher refuses to start an updater that others can change. So nothing would be updated any
+// launcher refuses to start an updater that others can change, so nothing would be updated any
 // more.
 //
 // What the function does, in this order:
 //
 // 1. It unmounts all file systems at "/Library" and below that programs of ordinary users serve
-//    (FUSE). Such a program can claim that everything belongs to root, or never answer. The
-//    function also kills each `fusermount` that is about to mount another one there.
+//    (FUSE). Such a program can claim that everything belongs to root, or never respond. The
+//    function also kills each `fusermount` that is about to mount another such file system there.
 // 2. It goes from "/Library" down to each folder in which root runs programs or creates files. On
 //    the way, it makes root the owner of other users' folders, and deletes other users' links and
 //    files. It takes the right to write from everybody but root.
@@ -39,13 +39,15 @@ namespace updater {
 // 4. If a user has mounted another file system in the meantime, it begins again.
 //
 // What the caller may rely on afterwards: only root can replace or change anything in these
-// folders, except for the bundles, which may still contain what others have put there. So the
-// caller must call `ReclaimVersions` before it runs an installed program. Failures are logged. One
-// that can't be avoided is that another user owns a folder above "/Library", and can still move it.
+// folders. But the bundles may still contain what others have put there. So the caller must call
+// `ReclaimVersions` before it runs an installed program.
 //
-// The function also lets everybody read the folders that lead to this version's launcher, which may
-// be forbidden on a hardened machine. It doesn't change anything else. For example, a launcher that
-// isn't set-user-id any more stays like that, since an administrator may want it so.
+// Failures are only logged. The function can't help if another user owns a folder above "/Library":
+// that user can still replace the whole folder "/Library".
+//
+// The function also lets everybody read the folders that lead to this version's launcher, even if
+// root has created them with a strict umask. It doesn't change anything else. For example, a
+// launcher that isn't set-user-id any more stays like that, since an administrator may want it so.
 //
 // Each process of the machine's updater, except crash handlers, calls this first, before it opens
 // its log in the install directory. `DoSetup` and `InstallAfresh` call it again. Blocks.

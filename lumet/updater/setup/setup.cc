@@ -46,14 +46,17 @@ const char* WakeJobLabel(UpdaterScope scope) {
                          : "com.tarvel.BrowserUpdater.wake";
 }
 
-// The shell script of a user's hourly job. $0 is the install directory, which contains a directory
-// for each version. $1 is the path of the updater's program in the directory of a version.
+// The shell script of a user's hourly job. It runs the updater's program of one version, which then
+// wakes all installed versions:
 //
-// The first program that works wakes all installed versions. The script tries the active version
-// first, to which the link "Current" leads. That link may be missing, or lead nowhere after the
-// return of an old backup. The active version may also have stopped working, for example after an
-// upgrade of the distribution. So the script then tries all versions. The active one also repairs
-// the link when it is woken.
+//   $0  the install directory, which contains a directory for each version
+//   $1  the path of the updater's program in the directory of a version
+//
+// The script first tries the active version, to which the link "Current" leads. If that fails, it
+// tries all versions until one works. There are two reasons why the active version may fail:
+// - "Current" is missing, or leads nowhere after an old backup was restored. The active version
+//   repairs the link when another version wakes it.
+// - The program doesn't work any more, for example after an upgrade of the distribution.
 //
 // `test -s` skips empty files. The shell would take such a file for a script, and its exit code
 // would be 0.
@@ -71,19 +74,20 @@ constexpr char kWakeScript[] =
 // Other users may have owned the install directory or a folder above it, for example after a "chown
 // -R", and may have replaced programs there by their own. So the script goes through these steps:
 //
-// 1. It runs the repair program. With "--test", that makes root the owner of everything again,
-//    deletes versions that others have changed (`ReclaimFolders`, `ReclaimVersions`), and ends.
-//    `failure` is 0 if it has succeeded. The repair program may also be missing, empty or damaged,
-//    or may not run on this machine any more.
-// 2. It looks for a version whose program only root can have changed, since the repair program
-//    can't make that sure in all cases. `is_roots` checks the program and each folder above it:
-//    they must belong to root, and nobody else may write to them. Symbolic links don't pass, since
+// 1. It runs the repair program with "--test". That makes root the owner of everything again,
+//    deletes versions that others have changed (`ReclaimFolders`, `ReclaimVersions`), and ends. The
+//    variable `failure` is 0 if this has succeeded. It can fail because the repair program is
+//    missing, empty or damaged, or doesn't run on this machine any more.
+// 2. It looks for a version whose program only root can have changed. The repair program can't make
+//    sure of that in all cases. So `is_roots` checks the program and each folder above it: they
+//    must belong to root, and nobody else may write to them. Symbolic links fail this check, since
 //    their mode lets everybody write.
-// 3. After a failure in step 1, `is_roots` also requires that nothing lies on a FUSE file system,
-//    which has the type 65735546. A user's program may serve it, and claim that everything there
-//    belongs to root.
-// 4. It runs the program that was found, which wakes all installed versions. If that fails, it goes
-//    on with the next version.
+// 3. If step 1 has failed, `is_roots` also requires that nothing lies on a FUSE file system, which
+//    has the type 65735546. The repair program would have unmounted the FUSE file systems of users.
+//    A user's program that serves such a file system can claim that everything there belongs to
+//    root.
+// 4. It runs the program that it has found, which wakes all installed versions. If that fails, it
+//    goes on with the next version.
 // 5. If no program has worked, it logs an error and fails.
 constexpr char kSystemWakeScript[] = R"sh(
 is_roots() {
@@ -100,8 +104,8 @@ echo "No updater has worked. If no line above says why, install it from a fresh 
 exit 1
 )sh";
 
-// Returns the path of the repair program. It lies below /var/lib, where only root can write.
-// Programs may run there, since some of the distribution's packages have programs there as well.
+// Returns the path of the repair program. It lies below /var/lib, where only root can write. Nobody
+// mounts /var/lib with "noexec", because packages of the distribution have programs there, too.
 base::FilePath GetRepairProgram() {
   return base::GetMachineRoot()
       .Append("var/lib")
@@ -109,8 +113,8 @@ base::FilePath GetRepairProgram() {
       .Append(GetExecutableRelativePath().BaseName());
 }
 
-// Waits until no other process repairs the installation, and keeps others from doing so until the
-// returned descriptor is closed.
+// Waits until no other process repairs the installation. From then on, other processes have to wait
+// until the returned descriptor is closed.
 base::ScopedFD LockRepairs() {
   const base::FilePath directory = *GetLocksDirectory(UpdaterScope::kSystem);
   base::CreateReadableDirectory(directory);
@@ -124,8 +128,8 @@ bool Flush(const base::FilePath& path) {
   return base::File(path, base::File::FLAG_OPEN | base::File::FLAG_READ).Flush();
 }
 
-// Copies the running program to the path of the repair program. That is done for each version that
-// is installed, since the program of an older version may not run on this machine any more, for
+// Copies the running program to the path of the repair program. Each version does this when it is
+// installed, since the program of an older version may not run on this machine any more, for
 // example after an upgrade of the distribution.
 void SaveRepairProgram() {
   const base::FilePath place = GetRepairProgram();
@@ -161,13 +165,14 @@ int InstallWakeJob(UpdaterScope scope) {
              : kErrorFailedToCreateWakeJob;
 }
 
-// The machine's launcher is set-user-id root. `StagedBundle` gives all files of a bundle standard
-// modes, so this mode is set afterwards.
+// The machine's launcher is set-user-id root. `StagedBundle` gives standard modes to all files of a
+// bundle, so the launcher's mode is set afterwards.
 constexpr char kLauncher[] = "Contents/Helpers/launcher";
 constexpr mode_t kModeOfLauncher = S_ISUID | 0755;
 
-// Returns whether users other than root may have changed the bundle, or still can: they own a file
-// in it, or can write to one, or something is mounted on the bundle or on its version's directory.
+// Returns whether users other than root may have changed the bundle, or still can. That is so if
+// they own a file in it or can write to one, or if something is mounted on the bundle or on its
+// version's directory.
 bool MayOthersHaveChanged(const base::FilePath& bundle) {
   const std::optional<TreeEntry> version = WalkTo(bundle.DirName(), LastLink::kFollow);
   const std::optional<TreeEntry> entry =
@@ -188,9 +193,8 @@ bool IsReadyToRun(UpdaterScope scope, const base::FilePath& bundle) {
 }
 
 // Makes the launcher in a new copy of a bundle set-user-id root, if the bundle's signature is
-// valid. This must not be done with an installed bundle: other users may have opened its launcher
-// at a time when they could write to it. They could still change it after the signature was
-// checked.
+// valid. This must not be done with an installed bundle: another user may have opened its launcher
+// at a time when they could write to it, and could still change it after the signature was checked.
 bool PrepareToRun(UpdaterScope scope, const base::FilePath& copy) {
   if (!IsSystem(scope)) return true;
   const base::FilePath launcher = copy.Append(kLauncher);
@@ -229,7 +233,8 @@ int InstallBundle(UpdaterScope scope) {
 
 bool DeleteFolder(const std::optional<base::FilePath>& folder) {
   if (!folder) return false;
-  // A process of the updater, or this process itself, may create a file there at the same time.
+  // Deletion fails if a process of the updater, or this process itself, creates a file there at the
+  // same time. So this may need several attempts.
   constexpr int kAttempts = 3;
   for (int attempt = 0; attempt < kAttempts; ++attempt)
     if (base::DeletePathRecursively(*folder)) return true;
@@ -237,9 +242,9 @@ bool DeleteFolder(const std::optional<base::FilePath>& folder) {
   return false;
 }
 
-// Returns the name under which a directory is deleted, or under which its replacement is prepared.
-// It is always the same for a directory, so that the next call deletes what a killed process has
-// left.
+// Returns the name that a directory gets before it is deleted. Its replacement is also prepared
+// under this name. The name depends only on the directory, so the next call can delete what a
+// killed process has left.
 base::FilePath RemovedNameOf(const base::FilePath& directory) {
   return directory.DirName().Append("." + directory.BaseName().value() + ".removed");
 }
@@ -256,8 +261,8 @@ bool MoveAndDelete(const base::FilePath& directory) {
 
 bool DeleteInstallDirectory(const base::FilePath& directory) {
   if (!MoveAndDelete(directory)) return false;
-  // Otherwise a part of the directory could be there again after a loss of power, and nobody would
-  // delete it.
+  // Writes the deletion to the disk. Otherwise a part of the directory could be there again after a
+  // loss of power, and no process would ever delete it.
   Flush(directory.DirName());
   // Deletes the company's folder if it is empty. Other products may be in it.
   rmdir(directory.DirName().value().c_str());
@@ -272,8 +277,9 @@ bool IsNotOwnDirectory(const base::FilePath& path) {
          !(S_ISDIR(info.st_mode) && info.st_uid == geteuid());
 }
 
-// Moves the directory `fresh` to the path `old`. Some file systems can't exchange two names. There,
-// this only works if a symbolic link or an empty directory is at `old`.
+// Moves the directory `fresh` to the path `old`, and what was there to the path `fresh`. On file
+// systems that can't exchange two names, this only works if `old` is a symbolic link or an empty
+// directory, which is then deleted.
 bool ExchangeDirectories(const base::FilePath& fresh, const base::FilePath& old) {
   const char* const from = fresh.value().c_str();
   const char* const to = old.value().c_str();
@@ -281,8 +287,8 @@ bool ExchangeDirectories(const base::FilePath& fresh, const base::FilePath& old)
          ((errno == EINVAL || errno == EXDEV) && base::DeleteFile(old) && rename(from, to) == 0);
 }
 
-// Replaces the install directory by a new one with this version, "Current" and a copy of the file
-// `kept_name`. The old directory stays in place until the new one is complete.
+// Replaces the install directory by a new one that contains this version, the link "Current" and a
+// copy of the file `kept_name`. The old directory stays in place until the new one is complete.
 int ReplaceInstallDirectory(UpdaterScope scope, std::string_view kept_name) {
   const base::FilePath old = *GetInstallDirectory(scope);
   const base::FilePath fresh = RemovedNameOf(old);
@@ -301,8 +307,8 @@ int ReplaceInstallDirectory(UpdaterScope scope, std::string_view kept_name) {
     PLOG(ERROR) << "Cannot replace " << old;
     error = kErrorFailedToCopyBundle;
   }
-  // Otherwise the old directory could be in place again after a loss of power, although its
-  // contents were deleted.
+  // Writes the exchange to the disk before the contents of the old directory are deleted. Otherwise
+  // the old directory could be in place again after a loss of power, but without its contents.
   if (!Flush(old.DirName())) return kErrorFailedToCopyBundle;
   DeleteFolder(fresh);
   return error;
@@ -319,11 +325,11 @@ void DeleteAllBut(std::initializer_list<base::FilePath> kept, const base::FilePa
 }
 
 int FinishSetup(UpdaterScope scope) {
-  // The crash handler would also create this directory, but couldn't do so if the disk is full by
-  // then.
+  // The crash handler creates this directory, too. But when it needs the directory, the disk may be
+  // full.
   base::CreateDirectory(*GetCrashReportDirectory(scope));
-  // Without the repair program, the hourly job only runs programs that nobody but root can have
-  // changed.
+  // A failure of `SaveRepairProgram` is only logged. Without the repair program, the hourly job
+  // still works, but only runs programs that nobody but root can have changed.
   if (IsSystem(scope)) SaveRepairProgram();
   return InstallWakeJob(scope);
 }
@@ -362,7 +368,7 @@ int ReclaimVersions(UpdaterScope scope) {
     // already run programs from the new bundle. So this process must not replace it again.
     const base::ScopedFD lock = LockRepairs();
     if (!MayOthersHaveChanged(bundle)) continue;
-    // A bundle with an invalid signature isn't even copied.
+    // Only a bundle with a valid signature is copied. All others are deleted below.
     if (VerifyUpdaterSignature(bundle)) {
       LOG(WARNING) << "A copy takes the place of " << bundle
                    << ", since others own files in it or can write them.";
@@ -372,7 +378,8 @@ int ReclaimVersions(UpdaterScope scope) {
       result = std::max(result, MayOthersHaveChanged(bundle) ? kErrorFailedToCopyBundle : error);
       continue;
     }
-    // If the version has no program any more, it is just being uninstalled, and nothing is wrong.
+    // If the version's program is missing, another process is just uninstalling the version, and
+    // nothing is wrong.
     LOG_IF(ERROR, base::PathExists(version.Append(GetExecutableRelativePath())))
         << "Others have changed " << bundle
         << ", so it is deleted. Install the updater from a fresh package.";
@@ -410,8 +417,9 @@ int NewCurrent(UpdaterScope scope, const base::Version& version) {
 }
 
 bool DeleteVersionedInstallDirectory(UpdaterScope scope) {
-  // The program is deleted first. If this process is killed after that, a directory without it no
-  // longer counts as an installed version.
+  // Deletes the program first, because a directory without it doesn't count as an installed
+  // version. So if this process is killed before it has deleted everything, the version is still
+  // gone.
   if (const auto program = GetUpdaterExecutablePath(scope)) base::DeleteFile(*program);
   return DeleteFolder(GetVersionedInstallDirectory(scope));
 }
@@ -452,7 +460,9 @@ int Uninstall(UpdaterScope scope) {
 
 int InstallAfresh(UpdaterScope scope, std::string_view kept_name) {
   ReclaimFolders(scope);
-  // The launcher refuses to start an updater by way of such a directory.
+  // If the install directory or this version's directory is a symbolic link or belongs to another
+  // user, the launcher refuses to start an updater in it. So the whole install directory is
+  // replaced.
   const bool has_other_directory = IsNotOwnDirectory(*GetInstallDirectory(scope)) ||
                                    IsNotOwnDirectory(*GetVersionedInstallDirectory(scope));
   if (const int error =
@@ -467,8 +477,8 @@ void RemoveAllElse(UpdaterScope scope, std::string_view kept_name) {
   const base::FilePath version = *GetVersionedInstallDirectory(scope);
   DeleteAllBut({*GetUpdaterAppBundlePath(scope)}, version);
   const base::FilePath directory = *GetInstallDirectory(scope);
-  // The locks stay, since an installer may still run that a background process has started before
-  // it was killed. That installer holds the lock of its application.
+  // The application locks stay. If a background process was killed, an installer that it has
+  // started may still run and hold the lock of its application.
   DeleteAllBut({version, *GetCurrentLinkPath(scope), *GetAppLocksDirectory(scope),
                 directory.Append(kept_name)},
                directory);

@@ -27,9 +27,9 @@
 //
 // Administrators and other programs can damage an installation:
 //
-//   ReclaimFolders,        Undo what other users may have done who could write to the
-//   ReclaimVersions        installation for a while. Each process of the machine's updater calls
-//                          both when it starts.
+//   ReclaimFolders,        Undo what other users may have done while they could write to the
+//   ReclaimVersions        installation. Each process of the machine's updater calls both when it
+//                          starts.
 //   RepairVersion,         Restore what is missing or can't be used any more.
 //   RepairWakeJob
 //   InstallAfresh,         Put this version in the place of whatever is there. A recovery calls
@@ -60,7 +60,8 @@ enum SetupError : int {
 // function fails if the bundle isn't signed by the updater's maker.
 int DoSetup(UpdaterScope scope);
 
-// Calls `DoSetup` on the thread pool, and then `callback` on the calling sequence, with the result.
+// Calls `DoSetup` on the thread pool. Then calls `callback` with the result on the calling
+// sequence.
 void InstallCandidate(UpdaterScope scope, base::OnceCallback<void(int)> callback);
 
 // Replaces each installed bundle that users other than root may have changed, or still can, for
@@ -70,68 +71,74 @@ void InstallCandidate(UpdaterScope scope, base::OnceCallback<void(int)> callback
 //
 // Each process of the machine's updater has to call this after `ReclaimFolders`, and before it runs
 // an installed program. It must not go on after an error:
-// - kErrorFailedToCopyBundle: There is no room for a copy, or others can still change it, since
-//   they own a folder above it.
+// - kErrorFailedToCopyBundle: The bundle couldn't be copied, or other users can still change the
+//   copy, since they own a folder above it.
 // - kErrorFailedToDeleteFolder: A version with an invalid signature can't be deleted.
 //
 // This process's own bundle may be replaced as well. Then the program from which the process was
 // started doesn't exist any more.
 int ReclaimVersions(UpdaterScope scope);
 
-// Repairs an installed version, which may be another one than this process's. In the System scope,
-// replaces its bundle by a copy with a set-user-id launcher if the launcher isn't set-user-id any
-// more. That happens if somebody changes the modes or owners of everything in "/Library", or
-// restores it from a backup. Then ordinary users couldn't start the machine's updater. Fails with
-// kErrorFailedToPrepareBundle if the bundle's signature isn't valid.
+// Repairs an installed version, which may be another one than this process's. Also restores the
+// link "Current" if it is missing.
 //
-// Also restores the link "Current" if it is missing.
+// In the System scope, the launcher has to be set-user-id root. Otherwise ordinary users can't
+// start the machine's updater. The launcher loses that mode if somebody changes the modes or owners
+// of everything in "/Library", or restores it from a backup. Then this function replaces the bundle
+// by a copy whose launcher has the right mode. Fails with kErrorFailedToPrepareBundle if the
+// bundle's signature isn't valid.
 int RepairVersion(UpdaterScope scope, const base::Version& version);
 
-// Returns the command that the hourly job runs. It wakes all installed versions by running the
-// first one that works. In the System scope, it first runs the repair program, a copy of the
-// updater's program below /var/lib that belongs to root. That makes sure that the job runs nothing
-// that other users have changed.
+// Returns the command that the hourly job runs. It starts the first installed version that works,
+// which then wakes all versions. In the System scope, it first runs the repair program, a copy of
+// the updater's program below /var/lib that belongs to root. That makes sure that the job runs
+// nothing that other users have changed.
 //
 // In the User scope, the user must have a home directory.
 std::vector<std::string> WakeJobCommand(UpdaterScope scope);
 
-// Installs the hourly job again if its files are missing or don't fit this machine and this
-// installation: a home directory can be moved or emptied, and a disk can be copied to another
-// machine. A job that somebody has disabled stays disabled. In the System scope, also replaces the
-// repair program if it isn't a copy of the running program. Returns 0 or an exit code.
+// Installs the hourly job again if its files are lost or damaged, contain another command, or were
+// copied from another machine. For example, somebody may have emptied or moved the home directory.
+// A job that somebody has disabled stays disabled. In the System scope, also replaces the repair
+// program if it isn't a copy of the running program. Returns 0 or an exit code.
 //
-// Called for the active version. The caller must hold the global prefs or the setup lock. Otherwise
-// the updater could be uninstalled at the same time, and the job would be left behind.
+// Called for the active version. The caller must have the global prefs open, or hold the setup
+// lock, so that no other process uninstalls the updater at the same time. Otherwise the job could
+// be left behind.
 int RepairWakeJob(UpdaterScope scope);
 
 // Makes the link "Current" lead to the directory of a version. Fails if the version's program isn't
 // there.
 int NewCurrent(UpdaterScope scope, const base::Version& version);
 
-// Delete the directory of this process's version. A missing directory counts as deleted.
+// Both functions delete the directory of this process's version. They also succeed if it doesn't
+// exist.
 bool DeleteVersionedInstallDirectory(UpdaterScope scope);
 int UninstallThisVersion(UpdaterScope scope);
 
-// Deletes the directories of all other versions that haven't done so themselves. Returns false if
-// one of them can't be deleted.
+// Deletes the directories of all other versions that still exist after these versions have run
+// their own uninstallers. Returns false if one of the directories can't be deleted.
 bool DeleteOtherVersions(UpdaterScope scope);
 
 // Stops the hourly job. Has to be called before a version is deleted. Otherwise the job would try
 // to run a program that doesn't exist any more.
 int StopWakeJob(UpdaterScope scope);
 
-// Deletes the hourly job. Has to be called last: if the job has started this process, systemd may
-// kill it now.
+// Deletes the hourly job and its repair program. Has to be called last: if the job has started this
+// process, systemd may kill this process soon after the call.
 int RemoveWakeJob(UpdaterScope scope);
 
 // Deletes this version, the legacy updater's substitutes (legacy/shims.h), and the install
-// directory with everything in it. Goes on after a failure. The result is that of the first step.
+// directory with everything in it. Goes on after a failure, but only returns an error if this
+// version can't be deleted. Other failures are logged.
 int Uninstall(UpdaterScope scope);
 
-// Installs this version and makes it the active one, as `DoSetup` and `NewCurrent` do. If the
-// install directory or this version's directory is a symbolic link, or belongs to another user, the
-// whole install directory is replaced by a new one, which gets a copy of the file `kept_name`. In
-// all other cases, and after a failure, everything else stays as it was.
+// Installs this version and makes it the active one, as `DoSetup` and `NewCurrent` do. Normally,
+// and after a failure, everything else stays as it was.
+//
+// But if the install directory or this version's directory is a symbolic link, or belongs to
+// another user, the whole install directory is replaced by a new one. Apart from this version, the
+// new one contains only a copy of the file `kept_name`.
 int InstallAfresh(UpdaterScope scope, std::string_view kept_name);
 
 // Deletes the legacy updater's substitutes (legacy/shims.h) and everything in the install directory

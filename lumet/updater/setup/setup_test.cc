@@ -72,8 +72,9 @@ TEST_P(SetupTest, ThePackagesScriptInstallsACandidateWhateverTheUmask) {
                 0755u);
     }
     const uid_t client = IsSystem() ? ScratchMachine::kNobody : machine->user();
-    // `setpriv`, which `machine->Run` uses to change the user, keeps root's rights until it starts
-    // a program. So `env` starts the launcher, as an ordinary user's program would.
+    // An ordinary user must be able to start the launcher. `machine->Run` changes the user with
+    // `setpriv`, which keeps some of root's rights until it starts a program. So `setpriv` starts
+    // `env`, and `env` starts the launcher without these rights.
     const std::vector<std::string> launch = {"/usr/bin/env", version.Append(kLauncher).value(),
                                              "--test"};
     EXPECT_EQ(machine->Run(launch, client).exit_code, 0);
@@ -157,8 +158,8 @@ TEST_P(SetupTest, ClosesWhatOthersMayWrite) {
   };
 
   open_all();
-  // Meanwhile, another user has put links and files there, and has mounted file systems, which have
-  // to stay.
+  // Since other users can write to "Library", one of them has put links and files there, and has
+  // mounted file systems. The updater must not unmount these file systems.
   std::list<testing::SmallDisk> disks;
   for (const char* const name : {"a", "b", "c", "d", "e", "f"}) {
     const base::FilePath disk = machine->InstallPath(name);
@@ -242,16 +243,16 @@ TEST_P(SetupTest, GivesBackToRootWhatBecameSomebodyElses) {
     ASSERT_TRUE(base::CreateDirectory(file.DirName()) && base::WriteFile(file, "secret") &&
                 base::SetPosixFilePermissions(file, 0600));
   give_away();
-  // The other user may still have files open, so these are replaced by copies. The user has also
-  // left a file that is too large to read.
+  // The other user may still have files open, so these files have to be replaced by copies. The
+  // user has also left a file that is too large to read.
   const base::FilePath program = machine->InstallPath("10.0").Append(kProgram);
   const ino_t old_files[] = {StatusOf(report).st_ino, StatusOf(program).st_ino};
   const base::FilePath endless = machine->InstallPath("endless");
   ASSERT_TRUE(base::WriteFile(endless, "") && truncate(endless.value().c_str(), 1LL << 40) == 0 &&
               chown(endless.value().c_str(), ScratchMachine::kNobody, 0) == 0);
 
-  // The installer of this application checks that it finds `vdadmin`. The older version finds that
-  // a newer one is installed, and has it do the installation.
+  // The installer of this application checks that it finds `vdadmin`. Version 9.0 of the updater
+  // finds that 10.0 is installed, and lets 10.0 install the application.
   const std::string admin =
       machine->LibraryPath("Tarvel/TarvelBrowserUpdate/TarvelBrowserUpdate.bundle").value() +
       "/Contents/Helpers/vdadmin";
@@ -267,8 +268,8 @@ TEST_P(SetupTest, GivesBackToRootWhatBecameSomebodyElses) {
   EXPECT_EQ(ModeOf(report.DirName()), 0700u);
   EXPECT_FALSE(base::PathExists(endless) || base::PathExists(policies));
 
-  // If the other user has changed the program, it doesn't run, and the version is deleted. If the
-  // user has left very many files, only some of them are copied.
+  // The other user has changed the program. So it must not run, and the version is deleted. The
+  // user has also left very many files, of which only some are copied.
   const std::string many = machine->InstallPath("many").value();
   const std::string add_many = "mkdir \"$0\" && cd \"$0\" && touch $(seq 1100)";
   ASSERT_EQ(machine->Run({"/bin/sh", "-c", add_many, many}).exit_code, 0);
@@ -283,8 +284,8 @@ TEST_P(SetupTest, GivesBackToRootWhatBecameSomebodyElses) {
   const std::string kept = machine->Run({"/usr/bin/find", many, "-type", "f"}).output;
   EXPECT_LE(std::ranges::count(kept, '\n'), 1024);
 
-  // The other user has put a link in the place of a folder. Root must not create the install
-  // directory where that link leads.
+  // The other user has replaced a folder by a link. Root must not create the install directory
+  // where that link leads.
   const base::FilePath company = machine->InstallPath().DirName();
   const base::FilePath elsewhere = machine->Path("elsewhere");
   ASSERT_TRUE(base::DeletePathRecursively(company) && base::CreateDirectory(elsewhere) &&
@@ -303,7 +304,8 @@ TEST_P(SetupTest, GivesBackToRootWhatBecameSomebodyElses) {
 }
 
 // A user can mount a file system on a file that they own. Then each process that opens the file
-// waits for that user's program.
+// waits for that user's program. So root has to become the owner of the global prefs before any
+// process opens them.
 TEST_P(SetupTest, TakesOverTheGlobalPrefsBeforeTheyAreNextOpened) {
   if (!IsSystem()) return;  // In the User scope, everything belongs to the user.
   ASSERT_EQ(Run(machine->MakeBundle("10.0"), "--install"), 0);
@@ -315,8 +317,8 @@ TEST_P(SetupTest, TakesOverTheGlobalPrefsBeforeTheyAreNextOpened) {
   EXPECT_EQ(StatusOf(prefs).st_uid, 0u);
   EXPECT_EQ(StatusOf(prefs).st_gid, 0u);
   EXPECT_EQ(ModeOf(prefs), 01644u);
-  // The user may still have the old file open, so the next process that opens the prefs replaces
-  // it.
+  // The user may still have the old file open. So the next process that opens the prefs replaces
+  // the file.
   EXPECT_EQ(machine->Wake().exit_code, 0);
   EXPECT_NE(StatusOf(prefs).st_ino, old.st_ino);
   EXPECT_EQ(ModeOf(prefs), 0644u);
@@ -330,9 +332,9 @@ TEST_P(SetupTest, BelievesNoDiskOfAUsersAndWaitsForNone) {
   ASSERT_EQ(Run(machine->MakeBundle("10.0"), "--install=appguid=notes"), 0);
   const base::FilePath package = machine->MakeBundle("10.0");
   machine->PublishApp("notes", "2.0");
-  // These stand in for `fusermount` processes that are about to mount more file systems for the
-  // user, one on a folder and one on a file. The user could have stopped them, and could let them
-  // go on later.
+  // These processes stand in for two `fusermount` processes of the user, which are about to mount
+  // file systems on a folder and on a file. The user could have stopped them, and could let them go
+  // on later.
   const std::string mounter = machine->Path("fusermount").value();
   ASSERT_TRUE(base::CopyFile(base::FilePath("/bin/sleep"), base::FilePath(mounter)) &&
               base::SetPosixFilePermissions(base::FilePath(mounter), 0755));

@@ -39,7 +39,7 @@ class WakeJobTest : public ScratchMachineFixture {
   // Starts the hourly job, as its timer does.
   void Wake() {
     ASSERT_TRUE(machine->WaitUntilQuiet());
-    // The repair program is a copy of the updater for tests, which needs the file with its settings
+    // The repair program is a copy of the updater for tests, which reads its settings from a file
     // beside it.
     const base::FilePath program = machine->InstallPath(machine->InstalledVersions().back())
                                        .Append(GetExecutableRelativePath());
@@ -81,13 +81,14 @@ TEST_P(WakeJobTest, UpdatesTheApplicationAndTheUpdaterAndLeavesWithThem) {
   EXPECT_EQ(Property(".timer", "ActiveState"), "active");
   EXPECT_EQ(Property(".timer", "UnitFileState"), "enabled");
   EXPECT_TRUE(Property(".timer", "TimersCalendar").starts_with("{ OnCalendar=*-*-* *:"));
-  // If the clock is years ahead during a run and is put right after that, the calendar doesn't
-  // start the job again for years. The second trigger doesn't depend on the clock.
+  // If the clock is years ahead while the job runs, and is corrected after that, the calendar
+  // doesn't start the job again for years. So there is a second trigger, which doesn't depend on
+  // the clock.
   EXPECT_NE(Property(".timer", "NextElapseUSecMonotonic"), "0");
   EXPECT_TRUE(Property(".timer", "TimersMonotonic").starts_with("{ OnUnitActiveUSec=2h"));
 
-  // The background process writes the registration when it ends, which is after the job has ended.
-  // `Wake` waits for that.
+  // The background process writes the application's new version to the prefs when it ends, which is
+  // after the job has ended. `Wake` waits for that.
   machine->PublishApp("notes", "2.0");
   Wake();
   EXPECT_EQ(machine->AppVersion("notes"), "2.0");
@@ -95,7 +96,8 @@ TEST_P(WakeJobTest, UpdatesTheApplicationAndTheUpdaterAndLeavesWithThem) {
   const base::Value* const registered = prefs.FindByDottedPath("updateclientdata.apps.notes.pv");
   EXPECT_EQ(registered ? registered->GetString() : "none", "2.0");
 
-  // The job itself runs the new version, which then installs the job again.
+  // Several runs of the job install version 11.0 of the updater, test it, and make it the active
+  // one. Version 11.0 also installs the job again.
   machine->PublishUpdater("11.0");
   for (int i = 0; i < 4; ++i) Wake();
   EXPECT_EQ(machine->InstalledVersions(), std::vector<std::string>{"11.0"});
@@ -132,8 +134,9 @@ TEST_P(WakeJobTest, ComesBackWhenItIsLost) {
   }
 }
 
-// All users share the machine's background process. So it must not inherit the restrictions of a
-// service that has it started, and must not end with that service.
+// All users share the machine's background process. A service may be the first client that needs
+// it. Then the background process must not inherit the restrictions of the service, and must not
+// end with the service.
 TEST_P(WakeJobTest, AConfinedServiceGetsTheServerThatEverybodyGets) {
   if (!IsSystem()) GTEST_SKIP() << "A user's server is started by that user's processes.";
   machine->settings().Set("task_completion_delay_ms", 5000);
@@ -151,7 +154,7 @@ TEST_P(WakeJobTest, AConfinedServiceGetsTheServerThatEverybodyGets) {
   service.insert(service.end(), update.begin(), update.end());
 
   // This service can't reach systemd. The launcher must not start the background process itself,
-  // because it would inherit the restrictions.
+  // because the background process would inherit the restrictions of the service.
   std::vector<std::string> blind_service = service;
   blind_service.insert(blind_service.begin() + 1,
                        "--property=CapabilityBoundingSet=~CAP_SYS_PTRACE");
@@ -164,8 +167,8 @@ TEST_P(WakeJobTest, AConfinedServiceGetsTheServerThatEverybodyGets) {
   EXPECT_FALSE(machine->Processes().empty());
 }
 
-// During a shutdown, the background process may still run when disks are unmounted. So an
-// application on such a disk seems to be gone.
+// During a shutdown, the background process may still run when disks are unmounted. An application
+// on such a disk seems to be deleted, but the updater must not forget it.
 TEST_P(WakeJobTest, AShutdownNeitherFailsTheJobNorHasApplicationsForgotten) {
   if (!IsSystem()) GTEST_SKIP() << "Users' processes end before the disks go.";
   machine->PublishApp("notes", "1.0");
@@ -174,7 +177,7 @@ TEST_P(WakeJobTest, AShutdownNeitherFailsTheJobNorHasApplicationsForgotten) {
   ASSERT_EQ(systemd_->Run(install).exit_code, 0);
   RegisterPlaceOf("notes");
   ASSERT_TRUE(machine->WaitUntilQuiet());
-  // Repeated, since the job may have ended before the test looks at its state.
+  // This is repeated, because the job may have ended before the test looks at its state.
   ASSERT_TRUE(Eventually([&] {
     return systemd_->Systemctl({"start", "--no-block", Unit(".service")}).exit_code == 0 &&
            Property(".service", "ActiveState") == "activating";
@@ -191,13 +194,13 @@ TEST_P(WakeJobTest, AShutdownNeitherFailsTheJobNorHasApplicationsForgotten) {
   EXPECT_TRUE(machine->Prefs().FindByDottedPath("updateclientdata.apps.notes.pv"));
 }
 
-// When the job ends, systemd kills the processes that it has left running, unless the job's unit
-// files forbid that.
+// The job may start an uninstaller that runs longer than the job. By default, systemd would kill
+// the uninstaller when the job ends. The unit files of the job have to forbid that.
 TEST_P(WakeJobTest, IsRemovedByAnUninstallerThatItHasLeftRunning) {
   const auto install = machine->UpdaterCommand(machine->MakeBundle("10.0"), {"--install"});
   ASSERT_EQ(systemd_->Run(install).exit_code, 0);
-  // The job runs this script in the place of another version. The script starts the uninstaller,
-  // and ends while the uninstaller is at work.
+  // This script takes the place of another version's program, so the job runs it. The script starts
+  // the uninstaller, and ends while the uninstaller is still at work.
   const std::string script = R"sh(#!/bin/sh
 cd -P "${0%/*}"
 if [ $1 = --wake-all ]; then
@@ -224,7 +227,8 @@ fi
   EXPECT_EQ(Property(".timer", "LoadState"), "not-found");
 }
 
-// "Current" leads to a version that isn't there, as it may after the return of an old backup.
+// "Current" leads to a version that isn't installed. That can happen when an old backup is
+// restored.
 TEST_P(WakeJobTest, PutsRightACurrentThatLeadsNowhere) {
   machine->PublishApp("notes", "1.0");
   const std::vector<std::string> install =
@@ -238,8 +242,8 @@ TEST_P(WakeJobTest, PutsRightACurrentThatLeadsNowhere) {
   EXPECT_EQ(machine->AppVersion("notes"), "2.0");
 }
 
-// The installation belongs to another user, as it does after a "chown -R" or the return of a
-// backup.
+// The installation belongs to another user, for example because of a "chown -R", or because it was
+// restored from a backup.
 TEST_P(WakeJobTest, MendsWhatBecameSomebodyElsesAndRunsNothingThatTheyHaveChanged) {
   if (!IsSystem()) GTEST_SKIP() << "A user's files are that user's.";
   machine->PublishApp("notes", "1.0");
@@ -251,7 +255,8 @@ TEST_P(WakeJobTest, MendsWhatBecameSomebodyElsesAndRunsNothingThatTheyHaveChange
     ASSERT_TRUE(machine->WaitUntilQuiet());
     ASSERT_EQ(machine->Run({"/bin/chown", "-R", "nobody", tree.value()}).exit_code, 0);
   };
-  // Mounts a file system in the place of `tree`, for which the other user's program never answers.
+  // Mounts a FUSE file system of the other user at `tree`. The program that serves it never
+  // responds.
   const auto serve = [&](const base::FilePath& tree) {
     const std::string script = R"(mknod /dev/fuse c 10 229 && exec 3<>/dev/fuse &&
         mount -i -t fuse -o nosuid,nodev,fd=3,rootmode=40755,user_id=65534,group_id=65534 none "$0"
@@ -288,8 +293,8 @@ TEST_P(WakeJobTest, MendsWhatBecameSomebodyElsesAndRunsNothingThatTheyHaveChange
   EXPECT_FALSE(base::PathExists(proof));
   EXPECT_EQ(systemd_->Run(install).exit_code, 0);
 
-  // The other user has moved the version to another folder, and has left a link to it. The program
-  // must not run from there, even if it seems to belong to root.
+  // The other user has moved the version to another folder, and has put a link in its place. The
+  // program must not run from that folder, even if it seems to belong to root.
   give_away(machine->LibraryPath(""));
   const base::FilePath version_folder = machine->InstallPath("10.0");
   const base::FilePath elsewhere = machine->Path("elsewhere");
@@ -302,13 +307,14 @@ TEST_P(WakeJobTest, MendsWhatBecameSomebodyElsesAndRunsNothingThatTheyHaveChange
   EXPECT_FALSE(base::PathExists(proof));
 }
 
-// A user's program that serves a disk can claim that everything there belongs to root.
+// A user's program can serve a file system (FUSE), and claim that everything there belongs to root.
+// The repair program would unmount it, but is damaged here. So the job must not run programs there.
 TEST_P(WakeJobTest, RunsNothingOnAUsersDiskWhileRootsCopyIsDamagedAndMendsThat) {
   if (!IsSystem()) GTEST_SKIP() << "A user's files are that user's.";
   const auto install = machine->UpdaterCommand(machine->MakeBundle("10.0"), {"--install"});
   ASSERT_EQ(systemd_->Run(install).exit_code, 0);
   const std::string program = machine->Current().Append(GetExecutableRelativePath()).value();
-  // Replaces the program `stat`, and says that every file lies on a FUSE file system.
+  // Replaces the program `stat` by a script that says that every file lies on a FUSE file system.
   const base::FilePath stat = machine->Path("stat");
   ASSERT_TRUE(base::WriteFile(stat, "#!/bin/sh\necho 65735546\n") &&
               base::SetPosixFilePermissions(stat, 0755));
@@ -325,7 +331,7 @@ TEST_P(WakeJobTest, RunsNothingOnAUsersDiskWhileRootsCopyIsDamagedAndMendsThat) 
     Wake();
     ASSERT_EQ(machine->Run({"/bin/sh", "-ec", damage, RepairProgram().value()}).exit_code, 0);
     EXPECT_NE(systemd_->Systemctl({"start", Unit(".service")}).exit_code, 0);
-    // systemd refuses more than five starts in ten seconds.
+    // systemd refuses more than five starts in ten seconds. This command resets the counter.
     systemd_->Systemctl({"reset-failed", Unit(".service")});
     ASSERT_EQ(systemd_->Run({"/bin/umount", "/usr/bin/stat"}).exit_code, 0);
     Wake();
