@@ -31,8 +31,9 @@ bool CopyDirAt(int source, int destination, const std::string& name, bool world_
                int64_t max_size = INT64_MAX);
 
 // Replaces the entry `name` of a directory by a copy of the regular file `source`. The copy gets
-// mode 0755 or 0644. No other user may be able to change the directory. Subtracts the size of the
-// file from `bytes_left`. Fails with EFBIG if the file is larger than `bytes_left`.
+// mode 0755 if the owner of `source` may execute it, and 0644 otherwise. No other user may be able
+// to change the directory. Subtracts the size of the file from `bytes_left`. Fails with EFBIG if
+// the file is larger than `bytes_left`.
 //
 // The copy is first written to a file called `kSpareCopyName`, which still exists if the process is
 // killed. The next call would then fail, so delete that file before the first call.

@@ -77,8 +77,10 @@ class StagedBundle {
 
 // If a process was killed while it replaced the bundle at `path`, makes sure that the whole old or
 // the whole new bundle is there. Also deletes what killed processes have left beside it more than a
-// day ago. Returns true if the parent directory can be opened, and std::nullopt otherwise, as
-// `RunWithTimeout` needs it. Blocks.
+// day ago. Blocks.
+//
+// Returns true, or std::nullopt if the parent directory can't be opened. `RunWithTimeout` can call
+// only functions that return a std::optional.
 std::optional<bool> FinishInterruptedReplacement(const base::FilePath& path);
 
 }  // namespace updater

@@ -417,9 +417,8 @@ int NewCurrent(UpdaterScope scope, const base::Version& version) {
 }
 
 bool DeleteVersionedInstallDirectory(UpdaterScope scope) {
-  // Deletes the program first, because a directory without it doesn't count as an installed
-  // version. So if this process is killed before it has deleted everything, the version is still
-  // gone.
+  // Deletes the program first. A directory without it doesn't count as an installed version, even
+  // if this process is killed before it has deleted the rest.
   if (const auto program = GetUpdaterExecutablePath(scope)) base::DeleteFile(*program);
   return DeleteFolder(GetVersionedInstallDirectory(scope));
 }
