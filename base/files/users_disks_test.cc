@@ -10,6 +10,7 @@
 #include <functional>
 #include <utility>
 
+#include "testing/eventually.h"
 #include "testing/file_fixture.h"
 #include "testing/silent_disk.h"
 
@@ -94,10 +95,15 @@ TEST_F(UsersDisksTest, UnmountingThemLeavesAnotherDiskWithTheSameNumber) {
   g_awaited_path = disk_.value();
   g_before_opening = [&] {
     served_.reset();
-    // The kernel has freed `number`, and gives it to one of the next mounts. Other processes may
-    // mount something at the same time, so this may need several attempts.
-    for (int i = 0; i < 100 && MountNumberOf(other) != number; ++i)
-      ASSERT_EQ(mount("none", other.value().c_str(), "tmpfs", 0, ""), 0);
+    // The kernel has freed `number`, and gives each new mount the lowest free number. Another
+    // process may have taken `number` for a while. So keep the mounts with lower numbers, and try
+    // again until it is free.
+    EXPECT_TRUE(testing::Eventually([&] {
+      EXPECT_EQ(mount("none", other.value().c_str(), "tmpfs", 0, ""), 0);
+      const uint64_t found = MountNumberOf(other);
+      if (found > number) umount(other.value().c_str());
+      return found == number;
+    }));
     ASSERT_TRUE(Move(disk_.DirName(), Path("moved")) &&
                 CreateSymbolicLink(other.DirName(), disk_.DirName()));
   };
