@@ -1,4 +1,4 @@
-// Starts the updater of the launcher's own version as a background process, and ends.
+// Starts the updater that has the same version as the launcher, as a background process, and ends.
 //
 //   launcher [--test | --internal]
 //
@@ -11,8 +11,8 @@
 // - starts the updater only if nobody but root can have changed it, and if its maker has signed it;
 // - lets systemd start the updater if systemd runs, because then the updater inherits nothing from
 //   the caller;
-// - otherwise resets everything that the updater would inherit from the caller, and refuses to
-//   start the updater if something can't be reset.
+// - otherwise resets what the updater would inherit from the caller. If a restriction remains under
+//   which the updater couldn't work, the launcher refuses to start it.
 //
 // The exit code is 0 if the updater was started. Otherwise the launcher prints one line to standard
 // error and ends with a status from <sysexits.h>.
@@ -63,8 +63,8 @@ constexpr char kSystemBundle[] = TARVEL_ROOT BUNDLE;
 constexpr char kExecutableInBundle[] = EXECUTABLE;
 constexpr char kExecutableInHome[] = BUNDLE EXECUTABLE;
 
-// True for the launcher in the bundles that tests make. It starts the updater from its own bundle,
-// wherever that lies, and leaves it in the test's control group.
+// True in the launcher that tests put into their bundles. That launcher starts the updater from its
+// own bundle, wherever the bundle lies, and leaves the updater in the test's control group.
 constexpr bool kIsForTestBundles = TARVEL_LAUNCHER_FOR_TEST_BUNDLES;
 
 constexpr char kSearchPath[] = "PATH=/usr/bin:/bin:/usr/sbin:/sbin";
@@ -77,14 +77,15 @@ constexpr char kRequirement[] =
     "certificate leaf[field.1.2.840.113635.100.6.1.13] and "
     "certificate leaf[subject.OU] = \"TRVL\" and identifier \"com.tarvel.BrowserUpdater\"";
 
-// The least values of a resource limit. If the caller has set lower ones, `RaiseLimit` raises them
-// before the updater starts.
+// The lowest values that a resource limit may have when the updater starts. If the caller has set
+// lower values, `RaiseLimit` raises them.
 struct Limit {
   int resource;
   rlim_t soft;
   rlim_t hard;
-  // In some containers even root may not raise a hard limit. If a hard limit stays below `minimum`,
-  // the updater couldn't work, and isn't started.
+  // The lowest hard limit with which the updater can work. In some containers, even root may not
+  // raise a hard limit. If the caller's hard limit is lower than `minimum` there, the launcher
+  // doesn't start the updater.
   rlim_t minimum = 0;
 };
 constexpr rlim_t kGiB = 1 << 30;
@@ -230,36 +231,38 @@ void WriteFile(const char* path, const char* text) {
   if (file.is_valid()) (void)!write(file.get(), text, strlen(text));
 }
 
-// Ends the program if an ordinary user runs it in a sandbox of their own.
+// Ends the program if an ordinary user runs it in a sandbox.
 //
-// Browsers and other programs bring set-user-id helpers that create a sandbox, in which any user
-// can run any program. An updater that is started in there would be of no use to other users: it is
-// killed when the first process of the sandbox's PID namespace ends, and it may see neither the
-// network nor other users' applications.
+// Browsers and other programs come with set-user-id helpers that create a sandbox, and any user can
+// run the launcher in there. The machine's updater would then run in this sandbox, but has to serve
+// all users. It might see neither the network nor the other users' applications. And it would be
+// killed as soon as the user ends the first process of the sandbox's PID namespace.
 //
-// The launcher recognises a sandbox by the real user id of process 1, which is that of the user who
-// has created the sandbox. In a container, which is fine, process 1 belongs to root. Comparing that
-// id with the caller's wouldn't be enough, since one person can have several user ids.
+// So the launcher requires that process 1 has root's real user id, as it has in a container. In a
+// sandbox, process 1 has the real user id of the user who called the helper. The launcher refuses
+// every id but root's, and not only the caller's, because one person can have several user ids.
 //
-// Must be called before this process takes root's real user id, because the launcher may be process
-// 1 itself.
+// Must be called before this process takes root's real user id, because the launcher itself may be
+// process 1 of the sandbox.
 void CheckProcessTable() {
   if (getuid() == 0) return;
-  // The line "NSpid" lists the ids of this process: the first one in the PID namespace that /proc
-  // shows, and the last one in the process's own. If there is only one id, both are the same
-  // namespace, and /proc/1 is its first process.
+  // A sandbox may still have the /proc of the machine. Then /proc/1 is the machine's process 1 and
+  // not that of the sandbox. In this case, the line "NSpid" lists several ids of this process: one
+  // for each PID namespace, from that of /proc down to its own.
   const std::string only_id = "\nNSpid:\t" + std::to_string(getpid()) + "\n";
   if (ReadFile("/proc/self/status").find(only_id) == std::string::npos ||
       ReadFile("/proc/1/status").find("\nUid:\t0\t") == std::string::npos)
     errx(EX_CONFIG, "started in a sandbox, or a container, whose first process isn't root's");
 }
 
-// Returns whether systemd runs as process 1, and has the same root directory as this process.
+// Returns whether systemd runs as process 1, and has the same root directory as this process. If
+// systemd had another root directory, it would start the updater that is installed there.
 //
-// Looks for systemd's folder in the root directory of process 1, because the caller's own /run can
-// mislead: it may be hidden, or it may be the machine's /run although the caller has another root
-// directory, such as a disk image. In some containers, root may not access the root directory of
-// process 1. Then this function has to rely on the caller's /run, or on the name of process 1.
+// The caller's own /run doesn't show this reliably. It may be hidden although systemd runs. Or the
+// caller may have another root directory, such as a disk image, in which the machine's /run is
+// mounted. So this function looks for systemd's folder in the root directory of process 1. In some
+// containers, root may not access this directory. Then the caller's /run or the name of process 1
+// has to show that systemd runs.
 bool IsSystemdRunning() {
   struct stat own;
   struct stat first;
@@ -269,12 +272,15 @@ bool IsSystemdRunning() {
          access("/proc/1/root" TARVEL_SYSTEMD, F_OK) == 0;
 }
 
-// Resets what the updater or systemd-run would inherit from the caller: the control group,
-// priorities and so on. `RaiseLimit` has already reset the limits.
+// Resets the control group, the priorities and other settings that this process has inherited from
+// the caller. The updater or systemd-run would inherit them from this process. `RaiseLimit` has
+// already reset the limits.
 //
-// Otherwise a user could slow down the updater, which serves everybody, or systemd-run, which
-// occupies one of systemd's few connections until it ends. Some containers forbid some of these
-// calls, but then they also set the values themselves. So failures are ignored.
+// Otherwise a user could slow down the updater, which serves all users. Or the user could slow down
+// systemd-run, and launchers of other users may have to wait until it ends.
+//
+// In some containers, even root may not raise a priority or leave a control group. These failures
+// are ignored, because the updater works nevertheless, only more slowly.
 void UndoCallersChoices() {
   if (!kIsForTestBundles) base::JoinTopmostControlGroup();
   cpu_set_t every_cpu;
@@ -287,8 +293,8 @@ void UndoCallersChoices() {
   syscall(SYS_set_mempolicy, /*MPOL_DEFAULT*/ 0, nullptr, 0);
   syscall(SYS_keyctl, /*KEYCTL_JOIN_SESSION_KEYRING*/ 1, nullptr);
   prctl(PR_SET_TIMERSLACK, 50'000);  // In nanoseconds. This is the value of process 1.
-  // The caller may have forbidden this process to read the processor's clock (the time stamp
-  // counter). The updater would inherit that, and crash when it reads the clock.
+  // The caller may have forbidden its processes to read the processor's time stamp counter. The
+  // updater would inherit this prohibition, and crash when it reads the clock.
   prctl(PR_SET_TSC, PR_TSC_ENABLE);
   prctl(PR_SET_THP_DISABLE, 0, 0, 0, 0);
   personality(PER_LINUX);
@@ -305,9 +311,9 @@ void RefuseCallersConfinement() {
 
   const std::string profile = ReadLine("/proc/self/attr/apparmor/current");
   if (profile.empty() && (errno == ENOENT || errno == EINVAL)) return;  // AppArmor isn't active.
-  // `usual` is empty if this process runs in an AppArmor namespace from which the profile of
-  // process 1 can't be read. The creator of the namespace defines the profiles there, so even
-  // "unconfined" proves nothing.
+  // If the profile of process 1 can't be read, this process runs in an AppArmor namespace. The
+  // creator of such a namespace defines its profiles, so even a profile with the name "unconfined"
+  // may restrict the updater. `usual` is empty then, and the launcher refuses to start the updater.
   const std::string usual = ReadLine("/proc/1/attr/apparmor/current");
   const bool is_unconfined = profile == "unconfined" || profile.ends_with(" (unconfined)");
   if (usual.empty() || (profile != usual && !is_unconfined))
@@ -318,22 +324,24 @@ void RefuseCallersConfinement() {
 // the child and ends with the same exit code. If the child fails, the parent prints the child's
 // error message.
 //
-// The caller can slow down or stop the parent in ways that don't affect the child:
-// - If the parent shares an I/O context with another process of the caller (CLONE_IO), that process
-//   can lower the I/O priority of both at any time. The child has an I/O context of its own.
+// The caller can slow down or stop the parent, but not the child:
+// - The parent may share an I/O context with another process of the caller (CLONE_IO). That process
+//   can lower the I/O priority of both processes at any time. The child has an I/O context of its
+//   own.
 // - The caller's terminal can stop the parent. The child has a session of its own, without a
 //   terminal.
 //
-// The child first closes all files that it has inherited. If a program of the caller serves the
-// file system of such a file (FUSE), closing the file can block forever. A blocked child counts
-// towards the caller's limits, because it only leaves the caller's control group later, in
-// `UndoCallersChoices`.
+// The child closes all files that it has inherited, while it is still in the caller's control
+// group. If a program of the caller serves the file system of such a file (FUSE), closing the file
+// can block forever. In the control group, the blocked child counts towards the caller's limits.
+// Outside of the group, the caller could fill the machine with blocked processes that run as root.
 //
-// The child is killed when the parent ends. Otherwise a user could start and end launchers again
-// and again, and more and more of their children, which run as root, would be left waiting.
+// The child is killed when the parent ends. Later, the child leaves the control group and waits for
+// other launchers. If it outlived the parent, a user could start launchers and end them with Ctrl-C
+// again and again, and leave more and more waiting children.
 void ContinueInChild() {
-  // If the caller ignores SIGCHLD, this process inherits that, and `waitpid` wouldn't return the
-  // exit code.
+  // If the caller ignores SIGCHLD, this process inherits the setting. The kernel would then discard
+  // the child's exit code, and `waitpid` couldn't return it.
   signal(SIGCHLD, SIG_DFL);
   base::Pipe errors;
   if (!errors.write_end.is_valid()) err(EX_OSERR, "can't make a pipe");
@@ -391,18 +399,19 @@ void LockByte(int file, off_t byte) {
   while (fcntl(file, F_OFD_SETLKW, &range) != 0 && errno == EINTR) continue;
 }
 
-// Waits until this launcher may talk to systemd. At most eight launchers of ordinary users do so at
-// a time. systemd tells each client that is connected as root about everything that it starts, so
-// hundreds of launchers at a time would keep it busy for minutes.
+// Waits until this launcher may talk to systemd. Only eight launchers of ordinary users may do this
+// at the same time. The reason is that systemd tells each client that is connected as root about
+// everything that it starts. With hundreds of such clients, systemd would be busy for minutes.
 //
 // The launcher takes two locks. Both stay locked until systemd-run, which takes the place of this
 // process, has ended:
 // 1. Each user has a lock. So only one of a user's launchers at a time competes with the launchers
 //    of other users.
 // 2. All users together have eight more locks, and the user id decides which one a launcher takes.
-//    So even a person with thousands of user ids can't occupy systemd.
+//    So even a person with thousands of user ids can't keep systemd busy.
 //
-// Goes on without a lock if the caller is a service that may not write to /run.
+// If the caller is a service that may not write to /run, this function can't open the file with the
+// locks, and returns at once.
 void WaitForOtherLaunchers(uid_t caller) {
   constexpr uid_t kSharedLocks = 8;
   constexpr off_t kFirstSharedLock = off_t{1} << 32;  // Greater than any user id.
@@ -433,9 +442,9 @@ void WaitForOtherLaunchers(uid_t caller) {
   words.push_back("--");
   const std::vector<const char*> command = UpdaterCommand(path.c_str(), request);
   words.insert(words.end(), command.begin(), command.end());
-  // systemd-run needs /run to reach systemd. If /run is hidden from the caller, this process takes
-  // the root directory of process 1. If /run is there, it avoids `chroot`, which a system call
-  // filter of the caller may forbid.
+  // systemd-run needs /run to reach systemd. If /run is hidden from the caller, this process
+  // changes its root directory to that of process 1. Otherwise it doesn't call `chroot`, because
+  // the caller may have a system call filter that kills processes for this call.
   if (access(TARVEL_SYSTEMD, F_OK) != 0) (void)!chroot("/proc/1/root");
   execv("/usr/bin/systemd-run", const_cast<char**>(words.data()));
   err(EX_UNAVAILABLE, "can't run systemd-run");
@@ -448,7 +457,8 @@ void RaiseLimit(const Limit& least) {
   limit.rlim_cur = std::max(limit.rlim_cur, least.soft);
   limit.rlim_max = std::max({limit.rlim_max, least.hard, limit.rlim_cur});
   if (setrlimit(least.resource, &limit) == 0) return;
-  // In some containers even root may not raise a hard limit.
+  // In some containers, even root may not raise a hard limit. Then only the soft limit is raised,
+  // at most to the hard limit.
   limit = {std::min(limit.rlim_cur, old_hard), old_hard};
   if (errno != EPERM || setrlimit(least.resource, &limit) != 0)
     err(EX_OSERR, "can't set rlimit %d", least.resource);
@@ -468,13 +478,13 @@ void CheckOnlyRootCanChange(const std::string& path, uid_t caller) {
   struct statfs disk;
   if (!entry.is_valid() || fstat(entry.get(), &status) != 0 || fstatfs(entry.get(), &disk) != 0)
     err(EX_NOPERM, "can't stat %s", path.c_str());
-  // Refuses a file system that an ordinary user's program serves (FUSE), because the program can
-  // claim that everything there belongs to root. Such a file system is always mounted with
-  // "nosuid".
+  // An ordinary user's program can serve a file system (FUSE), and claim that everything there
+  // belongs to root. Then the owners and modes that are checked below would prove nothing. So the
+  // launcher refuses such file systems. They are always mounted with the option "nosuid".
   //
-  // A program of root may also serve a file system with "nosuid". The launcher's set-user-id bit
-  // has no effect there, so the launcher only has root's rights if root calls it. For root, this
-  // check is left out.
+  // A file system that root's program serves can have this option as well, but must be accepted. If
+  // the updater and its launcher lie there, only root can run the launcher with root's rights,
+  // because "nosuid" disables the set-user-id bit. So this check is left out if root is the caller.
   if (caller != 0 && disk.f_type == FUSE_SUPER_MAGIC && (disk.f_flags & ST_NOSUID))
     errx(EX_OSFILE, "%s is a user's disk", path.c_str());
   if (S_ISLNK(status.st_mode)) errx(EX_OSFILE, "%s is a symlink", path.c_str());

@@ -132,9 +132,9 @@ TEST_CHILD(CallerWithOtherGroups) {
   return 127;
 }
 
-// Runs the launcher in the control group that the second argument names. If there is a third
-// argument, the launcher inherits a descriptor of the file that it names. If that file lies on a
-// `SilentDisk`, the launcher blocks forever when it closes the descriptor.
+// Runs the launcher in the control group whose directory is the second argument. If there is a
+// third argument, it is the path of a file that the launcher inherits as an open file. If this file
+// lies on a `SilentDisk`, the launcher blocks forever when it closes the file.
 TEST_CHILD(CallerInGroup) {
   WriteFile(argv[1] + "/cgroup.procs", "0");
   if (argv.size() > 2 && dup2(open(argv[2].c_str(), O_RDONLY), 17) < 0) return 127;
@@ -142,11 +142,12 @@ TEST_CHILD(CallerInGroup) {
   return 127;
 }
 
-// Runs the launcher with the first argument as its root directory. The launcher can notice this,
-// because the directory isn't a mount point.
+// Runs the launcher with the first argument as its root directory. This directory isn't a mount
+// point, so the launcher can notice that its root directory was changed.
 //
-// The launcher needs /usr and /proc. They are mounted in the new root directory only for this
-// process, so a cleanup that deletes the whole tree can't reach the real directories.
+// The launcher needs /usr and /proc, which are therefore mounted below the new root directory. Only
+// this process and the launcher see these mounts. So when the test deletes the new root directory,
+// it can't delete the real /usr.
 TEST_CHILD(CallerWithChangedRoot) {
   const fs::path root = argv[0];
   if (unshare(CLONE_NEWNS) != 0 || mount("", "/", "", MS_REC | MS_PRIVATE, nullptr) != 0)
@@ -160,8 +161,8 @@ TEST_CHILD(CallerWithChangedRoot) {
   return 127;
 }
 
-// Shares an I/O context with the launcher. Succeeds if the launcher doesn't change this process's
-// I/O priority.
+// Starts the launcher in a child that shares this process's I/O context. Succeeds if the launcher
+// doesn't change this process's I/O priority.
 TEST_CHILD(CallerAtTheSameDisk) {
   constexpr int kLow = 3 << 13;
   syscall(SYS_ioprio_set, 1, 0, kLow);
@@ -203,8 +204,8 @@ TEST_CHILD(CallerWithFixedMemory) {
   return 127;
 }
 
-// Runs the launcher with two directories in the place of its own /proc/self/attr and of
-// /proc/1/attr, from which it reads AppArmor profiles.
+// Runs the launcher with made-up AppArmor profiles. The launcher finds the directory in the second
+// argument at /proc/self/attr, and the one in the third argument at /proc/1/attr.
 TEST_CHILD(CallerWithProfile) {
   if (unshare(CLONE_NEWNS) != 0 || mount("", "/", "", MS_REC | MS_PRIVATE, nullptr) != 0 ||
       mount(argv[1].c_str(), "/proc/self/attr", "", MS_BIND, nullptr) != 0 ||
@@ -216,13 +217,17 @@ TEST_CHILD(CallerWithProfile) {
 }
 
 // Runs the launcher as the user "nobody" in a new PID namespace. The second argument is the real
-// user id of process 1 there, or "itself" if the launcher is to be process 1. If the third argument
-// is "shown", /proc shows the new namespace. Otherwise it shows the outer namespace. The launcher
-// has the same process id in both, so it can't tell them apart by its id.
+// user id of process 1 in this namespace, or "itself" if the launcher is to be process 1. If the
+// third argument is "shown", /proc shows the processes of the new namespace. Otherwise it shows
+// those of the outer namespace.
+//
+// Unless the launcher is process 1, it has the same process id in both namespaces. So it can't tell
+// by its process id which namespace /proc shows.
 TEST_CHILD(CallerInSandbox) {
-  // Ends this process with the exit code of `child`. Doesn't call `exit`, in which the address
-  // sanitizer looks for leaks: for that, it would need to start a thread and to see itself in
-  // /proc.
+  // Ends this process with the exit code of `child`. Calls `_exit`, because `exit` would run the
+  // leak check of the address sanitizer. The leak check starts a thread and looks for this process
+  // in /proc. Both can fail here: a process can't start threads after this `unshare`, and /proc may
+  // show another PID namespace.
   const auto end_like = [](pid_t child) {
     int status = -1;
     _exit(waitpid(child, &status, 0) == child && WIFEXITED(status) ? WEXITSTATUS(status) : 127);
@@ -252,8 +257,8 @@ TEST_CHILD(CallerInSandbox) {
   return 127;
 }
 
-// Does the work of `CallerInSandbox` without the capability CAP_SYS_PTRACE, which root also lacks
-// in many containers.
+// Runs the launcher in a new PID namespace, as `CallerInSandbox` does, but without the capability
+// CAP_SYS_PTRACE. In many containers, root doesn't have this capability either.
 TEST_CHILD(CallerInContainer) {
   prctl(PR_CAPBSET_DROP, CAP_SYS_PTRACE);
   return Child("CallerInSandbox", argv).Wait();
@@ -275,8 +280,8 @@ Outcome Call(const char* caller, const std::vector<std::string>& arguments, uid_
   return {status, ReadAll(errors.read_end.get())};
 }
 
-// Returns the folder in /proc of the last process in the chain that begins with `child` and
-// continues with the first child of each process.
+// Follows the first child of each process, beginning with `child`, down to a process without
+// children. Returns the folder of this last process in /proc.
 fs::path LastDescendantOf(const Child& child) {
   fs::path last = "/proc/" + std::to_string(child.pid());
   for (std::string children;
@@ -373,14 +378,15 @@ TEST_F(SystemLauncherTest, TakesBackWhatTheCallerChose) {
     EXPECT_THAT(text, HasSubstr("\nloginuid 4294967295\n"));
   }
   EXPECT_THAT(text, Not(HasSubstr("\nsession keyring keyring;" + std::to_string(kNobody))));
-  // In each process that `posix_spawn` starts, the C library leaves two signals ignored that it
-  // uses for threads.
+  // The C library uses two signals for its threads. They may be ignored in a process that
+  // `posix_spawn` has started. No other signal may be ignored.
   EXPECT_THAT(text, testing::ContainsRegex("\nSigIgn:\t0000000(00|18)0000000\n"));
 }
 
-// The launcher shares an I/O context with its caller here, and so the I/O priority. If the launcher
-// raised that priority, the caller could lower it again just before the updater starts and inherits
-// it.
+// Here, the launcher shares an I/O context with its caller, and therefore the I/O priority too. The
+// launcher must not simply raise this shared priority: the caller could lower it again just before
+// the updater starts and inherits it. So the launcher goes on in a child that has an I/O context of
+// its own.
 TEST_F(SystemLauncherTest, ChangesNoPriorityThatTheCallerShares) {
   const Outcome outcome = Call("CallerAtTheSameDisk", {kLauncher}, kNobody);
   EXPECT_EQ(outcome.status, 0) << outcome.line;
@@ -489,7 +495,7 @@ TEST_F(SystemLauncherTest, TellsWhyTheUpdaterDoesNotStart) {
   EXPECT_EQ(outcome.line, "launcher: posix_spawn failed: No such file or directory\n");
 }
 
-// If systemd doesn't start the updater, the launcher must not do so itself: the updater would
+// If systemd doesn't start the updater, the launcher must not start it either: the updater would
 // inherit all restrictions of the caller.
 TEST_F(SystemLauncherTest, TellsWhySystemdDoesNotStartTheUpdater) {
   if (prctl(PR_CAPBSET_READ, CAP_SYS_ADMIN) != 1) GTEST_SKIP() << "root may not mount here";
@@ -505,8 +511,8 @@ TEST_F(SystemLauncherTest, UsersWaitForEachOtherBeforeTheyAskSystemd) {
   if (prctl(PR_CAPBSET_READ, CAP_SYS_ADMIN) != 1) GTEST_SKIP() << "root may not mount here";
   const fs::path systemd = kRoot / "systemd", log = kRoot / "log", gate = kRoot / "gate";
   fs::create_directory(kRoot / "run");
-  // Stands in for systemd-run. Writes the process id of its launcher to the log, waits until there
-  // is the file `gate`, and then writes an empty line.
+  // Stands in for systemd-run. Writes the process id of its launcher to the log, waits until the
+  // file `gate` exists, and then writes an empty line.
   WriteFile(systemd, "#!/bin/sh\necho $PPID >>" + log.native() + "\nuntil [ -e " + gate.native() +
                          " ]; do [ -e $0 ] || exit; sleep 0.01; done\necho >>" + log.native());
   fs::permissions(systemd, fs::perms(0755));
@@ -526,8 +532,9 @@ TEST_F(SystemLauncherTest, UsersWaitForEachOtherBeforeTheyAskSystemd) {
     next.emplace_back("CallerOfOtherSystemd", arguments(kUser));
     ASSERT_TRUE(WaitsForLock(next.back(), &waiting));
   }
-  // A user can end a waiting launcher, for example with Ctrl-C, but not the launcher's child, which
-  // runs as root in a session of its own. So the child has to end by itself.
+  // A user can end a waiting launcher, for example with Ctrl-C. But the user can't end the
+  // launcher's child, which runs as root in a session of its own. So the child has to end together
+  // with the launcher.
   next.back().Kill();
   EXPECT_TRUE(Eventually([&] { return !fs::exists(waiting); }));
   Child neighbour("CallerOfOtherSystemd", arguments(kNeighbour));
@@ -537,19 +544,22 @@ TEST_F(SystemLauncherTest, UsersWaitForEachOtherBeforeTheyAskSystemd) {
   Child other("CallerOfOtherSystemd", arguments(kNobody));
   ASSERT_TRUE(has_lines(3));
 
-  // Only root may open the lock file. Any other process that could open it could lock it forever.
+  // Only root may open the lock file. Otherwise a process of any user could lock it forever, and no
+  // launcher could continue.
   EXPECT_EQ(fs::status(kRoot / "run/tarvel/updater/launcher.lock").permissions(), fs::perms(0600));
 
-  // The locks stay locked until systemd-run has ended, even if the launcher is killed before.
+  // When a launcher is killed, its systemd-run continues, and keeps the locks until it ends.
   first.Kill();
   WriteFile(gate, "");
   for (Child* const child : {&of_root, &other, &neighbour}) EXPECT_EQ(child->Wait(), 0);
   EXPECT_TRUE(has_lines(16));
-  // `neighbour` competes for the second lock with only one of the first user's launchers at a time.
-  // So it doesn't have to wait for all of them, and the last process id in the log isn't its own.
+  // `kUser` and `kNeighbour` share a lock, for which only one launcher of each user competes at a
+  // time. So `neighbour` doesn't have to wait until all launchers of `kUser` have ended, and its
+  // process id isn't the last one in the log.
   EXPECT_FALSE(ReadFile(log).ends_with("\n" + id_of_neighbour + "\n\n"));
 
-  // After the launcher has waited for the locks, it checks the owners and modes again.
+  // A launcher that has waited for the locks checks the owners and modes of the updater's files
+  // again.
   fs::remove(gate);
   Child third("CallerOfOtherSystemd", arguments(kUser));
   ASSERT_TRUE(has_lines(17));
@@ -625,8 +635,9 @@ TEST_F(LauncherInGroupTest, TheServerLeavesTheCallersGroup) {
   EXPECT_THAT(ReadAll(report.get()), Not(HasSubstr(group_.filename())));
 }
 
-// A launcher that waits in its caller's control group could get a lock there. Then the caller could
-// freeze the group, and all users who need the lock would wait.
+// A launcher must leave its caller's control group before it waits for a lock. Otherwise the caller
+// could freeze the group as soon as the launcher has the lock, and all users who need this lock
+// would wait forever.
 TEST_F(LauncherInGroupTest, UsersWaitOutsideOfTheirGroup) {
   WriteFile(kRoot / "systemd", "");
   fs::create_directories(kRoot / "run/tarvel/updater");
@@ -658,7 +669,7 @@ TEST_F(LauncherInGroupTest, WhateverWaitsForTheCallersFilesStaysInTheirGroup) {
   };
   EXPECT_TRUE(Eventually(is_closing));
   EXPECT_THAT(ReadFile(last / "cgroup"), HasSubstr(group_.filename()));
-  // The process leads a session of its own, so the caller's terminal can't stop it.
+  // The blocked process has a session of its own, so the caller's terminal can't stop it.
   const pid_t waiting = std::stoi(last.filename());
   EXPECT_EQ(getsid(waiting), waiting);
 }
@@ -673,7 +684,7 @@ TEST_F(SystemLauncherTest, ChecksTheUpdaterAtTheCallersExpense) {
   fcntl(full.write_end.get(), F_SETFL, 0);
   Child child("UnfriendlyCaller", {kLauncher},
               {.fds = {{full.write_end.get(), 2}}, .uid = kNobody});
-  // The launcher prints its error message to a pipe that is full. So the launcher still runs when
+  // The launcher prints its error message to a pipe that is full, and blocks. So it still runs when
   // the test looks at its priority.
   const std::string calls = "/proc/" + std::to_string(child.pid()) + "/syscall";
   const std::string writes = std::to_string(SYS_write) + " 0x2 ";
@@ -729,8 +740,9 @@ TEST_F(SystemLauncherTest, BelievesNoDiskThatAUserServes) {
   EXPECT_EQ(Call("Exec", {launcher}, kNobody).line,
             "launcher: " + disk.native() + " is a user's disk\n");
   // The launcher accepts the same disk if root calls it, because a program of root may serve the
-  // disk. It also accepts the disk without "nosuid", because only root can mount it so. In both
-  // cases, the launcher goes on to the next check, and refuses the mode of the files.
+  // disk. Without "nosuid", it accepts the disk from every caller, because only root can mount a
+  // disk without this option. In both cases, the launcher goes on to the next check, and refuses
+  // the mode of the files.
   EXPECT_THAT(Call("Exec", {launcher}).line, HasSubstr("loose permissions (0666) on "));
   ASSERT_EQ(mount("", disk.c_str(), "", MS_REMOUNT | MS_BIND, nullptr), 0);
   EXPECT_THAT(Call("Exec", {launcher}, kNobody).line, HasSubstr("loose permissions (0666) on "));
