@@ -9,8 +9,8 @@
 namespace exe_delta {
 namespace {
 
-// Removes each location whose bytes aren't an address in the image. Returns the number of removed
-// locations.
+// Removes each location at which the image stores a number that isn't an address inside the
+// program. Returns the number of removed locations.
 size_t DropUntranslatable(ByteView image, const Abs32Format& format, const AddressMap& map,
                           LocationList& locations) {
   CachedRvaToOffset rva_to_offset(map);
@@ -19,8 +19,9 @@ size_t DropUntranslatable(ByteView image, const Abs32Format& format, const Addre
   });
 }
 
-// Removes each location whose address overlaps with the previous address that is kept. An address
-// has `width` bytes. `locations` must be sorted. Returns the number of removed locations.
+// Removes each location whose bytes overlap with those of the previous location that is kept. At
+// each location, `width` bytes contain an address. `locations` must be sorted. Returns the number
+// of removed locations.
 size_t DropOverlapping(uint32_t width, LocationList& locations) {
   uint64_t end = 0;
   return std::erase_if(locations, [&](ImageOffset location) {
@@ -97,7 +98,7 @@ Abs32GapScanner::Abs32GapScanner(const ByteRegion& region, const LocationList& a
       abs32_width_(abs32_width),
       gap_begin_(region.offset),
       region_end_(region.end()) {
-  // An address that begins before the region can extend into it.
+  // If an absolute address begins before the region, its last bytes can lie in the region.
   if (next_abs32_ != abs32_locations.begin()) {
     gap_begin_ = std::max(gap_begin_, size_t{*std::prev(next_abs32_)} + abs32_width);
   }

@@ -31,8 +31,9 @@ struct Abs32Format {
 };
 
 // Returns the locations of all absolute addresses in an image, sorted. `relocations` must read the
-// image's relocation table, which lists these locations. Leaves out a location if the bytes there
-// aren't an address in the image, or if they overlap with the address before them.
+// image's relocation table, which lists these locations. Leaves out a location if the number that
+// is stored there isn't an address inside the program, or if its bytes overlap with those of the
+// previous location.
 LocationList CollectAbs32(ReferenceReader& relocations, ByteView image, const Abs32Format& format,
                           const AddressMap& map);
 

@@ -3,8 +3,8 @@
 namespace exe_delta {
 namespace {
 
-// Each of the following constants consists of the mask, the pattern, the condition bits, the
-// alignment of the target, and the fields of the displacement.
+// Each `Form` below consists of the mask, the pattern, the condition bits, the alignment of the
+// target, and the fields of the displacement.
 using Form = ArmBranch::Form;
 // Instructions of 32-bit ARM code.
 constexpr Form kBranch = {0x0E000000, 0x0A000000, 0xF0000000, 4, {{{0, 2, 24}}}};

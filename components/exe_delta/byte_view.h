@@ -15,7 +15,7 @@
 #include "base/core/raw_ptr.h"
 
 // Views of the bytes of an image or a patch, and a cursor that reads a view from front to back.
-// Neither copies or owns the bytes. All numbers are little-endian.
+// They neither copy nor own the bytes. All numbers are little-endian.
 namespace exe_delta {
 
 static_assert(std::endian::native == std::endian::little);

@@ -44,9 +44,8 @@ class ReferenceGroup {
   // Makes a writer that changes `image`. The sections and tables of `image` must lie at the same
   // offsets as in the disassembler's image.
   using WriterFactory = std::function<std::unique_ptr<ReferenceWriter>(MutableByteView image)>;
-  // Makes an object that puts the references of the old image into bytes of the new image. Only
-  // patch generators need it, and only for references that share their bytes with other data, such
-  // as ARM branches.
+  // Makes a `ReferenceMixer` from the two images that a patch generator compares. Applying a patch
+  // needs no mixer.
   using MixerFactory =
       std::function<std::unique_ptr<ReferenceMixer>(ByteView old_image, ByteView new_image)>;
 

@@ -214,9 +214,9 @@ class Encoding {
   }
 
   // A branch contains the distance from the start of the instruction to its target, in units of 16
-  // bits. The calculation assumes that this operand begins 2 bytes after the start of the
-  // instruction. An 8-bit operand begins after 1 byte, so the calculated target is one byte too
-  // low. This must stay so, because programs that generate patches calculate the same targets.
+  // bits. The calculation assumes that the distance is stored 2 bytes after the start of the
+  // instruction. A distance of 8 bits is stored after 1 byte, so the calculated target is one byte
+  // too low. This must stay so, because programs that generate patches calculate the same targets.
   ImageOffset ReadBranch(ByteView image, ImageOffset location) const {
     switch (width_) {
       case 1:

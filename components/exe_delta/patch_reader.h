@@ -116,8 +116,8 @@ class ExtraDataDecoder {
   BufferCursor extra_data_;
 };
 
-// A correction of a copied byte: `diff` is added to it. `copy_offset` is the number of bytes that
-// are copied before this one, in all pieces of the element.
+// A correction of a copied byte: `diff` is added to the byte. `copy_offset` is the number of bytes
+// of the element that are copied before this byte.
 struct RawDelta {
   uint32_t copy_offset = 0;
   uint8_t diff = 0;

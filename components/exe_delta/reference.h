@@ -53,8 +53,8 @@ struct ReferenceTraits {
 // Offsets of references in an image. They are sorted, unless a comment says otherwise.
 using LocationList = std::vector<ImageOffset>;
 
-// Returns references one after the other, sorted by location, and std::nullopt at the end. Their
-// target is never `kOffsetInvalid`.
+// Returns references one after the other, sorted by location, and std::nullopt at the end. The
+// target of a reference is never `kOffsetInvalid`.
 class ReferenceReader {
  public:
   virtual ~ReferenceReader() = default;
@@ -70,8 +70,9 @@ class ReferenceWriter {
   virtual void Write(Reference reference) = 0;
 };
 
-// Puts references of the old image into bytes of the new image. Only patch generators need this,
-// and only for references that share their bytes with other data, such as ARM branches.
+// Combines bytes of the new image with references of the old image. Only patch generators need
+// this, and only for references that share their bytes with other data. For example, an ARM branch
+// instruction contains its condition beside the distance to the target.
 class ReferenceMixer {
  public:
   virtual ~ReferenceMixer() = default;

@@ -34,7 +34,7 @@ class OffsetProjector {
   // element.
   ImageOffset ExtendedProject(ImageOffset offset) const;
 
-  // Translates a sorted list of offsets, and removes those that weren't copied.
+  // Translates the offsets in a sorted list. Removes an offset if the byte there wasn't copied.
   void ProjectAll(std::vector<ImageOffset>& offsets) const;
 
  private:

@@ -68,7 +68,7 @@ class InstructionFinder {
     block_begin_ = begin;
     found_ = 0;
     for (size_t i = 0; i < kBlockSize; i += 8) {
-      // Collects the lowest bits of 8 bytes in one byte.
+      // Collects the lowest bit of each of 8 bytes in one byte.
       const uint64_t bits = ByteView(found).Read<uint64_t>(i) * 0x0102040810204080 >> 56;
       found_ |= bits << i;
     }

@@ -63,8 +63,9 @@ void NamedFerryMessagePipeServer::OnClientConnected(IncomingClient client) {
   const base::Process process = base::Process::Open(peer.pid);
   const uint32_t flags =
       options_.extra_invitation_flags | (peer.place ? kInvitationUntrustedPeer : 0);
-  // `free_place` runs when the connection has ended. It does nothing, but owns a copy of
-  // `peer.place` until then.
+  // `free_place` runs when the connection has ended. It does nothing, but until then it owns a copy
+  // of `peer.place`. So the client counts towards the limits for untrusted users as long as it is
+  // connected.
   base::OnceClosure free_place;
   if (peer.place) free_place = base::BindOnce([place = peer.place] {});
 

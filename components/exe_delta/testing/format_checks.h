@@ -30,9 +30,9 @@ std::string DescribeGroups(Disassembler& disassembler);
 // - A reference that would extend beyond the end of the image isn't written.
 void ExpectReferencesCanBeWrittenBack(ByteView image, ExecutableType type);
 
-// Checks the first two groups of references: the relocations, and the absolute addresses to which
-// they point. `addresses` are the locations of these absolute addresses in memory, as another tool
-// lists them.
+// Checks that the disassembler finds all relocations (the first group of references) and the
+// absolute addresses that they list (the second group). `addresses` must contain the place of each
+// absolute address in memory, as llvm-readobj prints it.
 void ExpectRelocatedAddresses(ByteView image, ExecutableType type, uint32_t address_width,
                               uint64_t image_base, std::vector<Rva> addresses);
 

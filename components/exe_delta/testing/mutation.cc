@@ -17,7 +17,8 @@ using Random = std::minstd_rand;
 
 void Damage(std::vector<uint8_t>& bytes, Random& random) {
   constexpr uint8_t kInteresting[] = {0x00, 0x01, 0x7F, 0x80, 0xFF};
-  // Changes up to 4 bytes that are close together. They often belong to the same structure.
+  // Changes up to 4 bytes that are close together, since such bytes often belong to the same
+  // structure.
   const size_t center = random() % bytes.size();
   for (auto count = 1 + random() % 4; count > 0; --count) {
     uint8_t& byte = bytes[(center + random() % 64) % bytes.size()];
