@@ -9,8 +9,8 @@ namespace ferry {
 namespace {
 
 constexpr base::TimeDelta kRetryDelay = base::Seconds(3);
-// If a client can't be accepted, the port stays readable. Without this pause, the thread would try
-// again at once and use all of a processor's time.
+// If accepting a client fails, the client stays in the port's queue. Without this pause, the thread
+// would try again at once, in a busy loop.
 constexpr base::TimeDelta kPauseAfterFailure = base::Milliseconds(100);
 
 }  // namespace

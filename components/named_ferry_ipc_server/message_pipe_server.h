@@ -23,13 +23,13 @@ struct NamedServerOptions {
   std::string server_name;
   // `UseIsolatedConnection` is for clients that are IPC brokers, like all programs of the updater.
   // Other clients get an invitation with a message pipe. For such clients, `message_pipe_id` is the
-  // name of the pipe: any text, or any number except 1 to 6. These numbers stand for further pipes,
-  // which this server doesn't send.
+  // name of the pipe: any text or number, except the numbers 1 to 6, which would mean a second or a
+  // later pipe of the invitation.
   std::variant<UseIsolatedConnection, uint64_t, std::string> message_pipe_id;
   uint32_t extra_invitation_flags = 0;
-  // A port that already has the name `server_name`, or an empty right. The server uses this port
-  // when it is started for the first time. If there is no such port, or after a stop, the server
-  // creates a port with this name itself, as soon as no other process has the name.
+  // An open port that already has the name `server_name`, if there is one. The server uses it only
+  // when it is started for the first time. In all other cases, the server creates a port with this
+  // name itself, as soon as no other process has the name.
   base::ScopedMachReceiveRight port = base::ScopedMachReceiveRight();
 };
 

@@ -112,8 +112,8 @@ class PrefService final : private JsonPrefStore::Observer {
   const base::scoped_refptr<const PrefRegistry> registry_;
   base::OnceClosure on_read_;
   ReadErrorCallback read_error_callback_;
-  // Whether the directory of the file was missing when the store was read. Later reads then don't
-  // call `init_observers_`.
+  // True if the directory of the file was missing when the store was read. In this case, later
+  // reads don't call `init_observers_`.
   bool initialization_failed_ = false;
   std::vector<base::OnceCallback<void(bool)>> init_observers_;
   base::ObserverList<PrefObserver> observers_of_all_;

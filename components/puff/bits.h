@@ -72,8 +72,8 @@ class BitWriter {
     for (pending_count_ += count; pending_count_ >= 8; pending_count_ -= 8, pending_ >>= 8)
       output_.push_back(static_cast<uint8_t>(pending_));
   }
-  // Fills the current byte with `bits`. Returns false if `bits` is a number that needs more bits
-  // than the byte has left.
+  // Writes `bits` to the rest of the current byte. Returns false if `bits` is a number that needs
+  // more bits than the byte has left.
   bool WritePadding(uint32_t bits) {
     const int count = (8 - pending_count_) % 8;
     if (bits >> count != 0) return false;

@@ -129,8 +129,8 @@ TEST(DeflateStreamTest, WhateverCanBePackedExpandsAgain) {
   std::mt19937 random(1);
   for (int round = 0; round < 5000; ++round) {
     Bytes damaged = round % 2 ? stream : expanded, output, again, once_more;
-    // In two of three rounds, damages the first 80 bytes, which hold the block's header with the
-    // codes.
+    // In two of three rounds, damages one of the first 80 bytes, which contain the block's header
+    // with the codes.
     damaged[random() % (round % 3 ? 80 : damaged.size())] ^= 1 << random() % 8;
     if (round % 2) {
       ExpandStream(damaged, kNoLimit, &output);

@@ -81,8 +81,8 @@ class UpdateClient : public base::RefCountedThreadSafe<UpdateClient> {
   virtual void AddObserver(Observer* observer) = 0;
   virtual void RemoveObserver(Observer* observer) = 0;
 
-  // Updates one application like `Update`, but starts immediately, and the server is told that it
-  // is an installation. Ends with `kUpdateInProgress` if `IsUpdating(id)`.
+  // Updates one application like `Update`, but starts immediately, and tells the server that this
+  // is an installation. Ends with `kUpdateInProgress` if `IsUpdating(id)` is true.
   //
   // The returned closure cancels the installation. It may be run at any time and any number of
   // times. `done` runs in any case. It gets `kUpdateCanceled` if the installation was cancelled

@@ -40,7 +40,8 @@ using UpdaterStateProvider =
 // engine calls only the functions before `UpdateUrl`.
 class Configurator : public base::RefCountedThreadSafe<Configurator> {
  public:
-  // Returns the addresses for pings, which are tried in this order. They must be valid.
+  // Returns the addresses to which pings are sent, in the order in which they are tried. A ping
+  // reports events to the server, such as the end of an update. All addresses must be valid.
   virtual std::vector<GURL> PingUrl() const = 0;
   // Returns the addresses for pings about applications with this server type. Called only for
   // `kBrowser` and the types after it, which have servers of their own.

@@ -36,8 +36,8 @@ class ZnxDownloader : public base::RefCountedThreadSafe<ZnxDownloader> {
     // 0, a `ZnxDownloaderError`, an HTTP status or a network error.
     int32_t error = 0;
     int32_t extra_code1 = 0;
-    // The downloaded file, or empty after an error. The caller must delete the file, and also its
-    // directory if that is empty then.
+    // The downloaded file, or empty after an error. The caller must delete the file, and then also
+    // its directory if that is empty.
     base::FilePath response = {};
   };
 

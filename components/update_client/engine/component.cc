@@ -171,7 +171,8 @@ void Component::OnPipelineComplete(const CategorizedError& error) {
     context_.config->PackageCache()->RemoveAll(item_.id, base::DoNothing());
   if (item_.error().is_error()) return TransitionState(ComponentStatus::kUpdateError);
   if (item_.installer_result) return TransitionState(ComponentStatus::kUpdated);
-  // The pipeline had only "run" steps, so no new version was installed.
+  // The pipeline had no package to install, only programs to run. So the application keeps its
+  // version.
   item_.next_version = record().version;
   TransitionState(ComponentStatus::kUpToDate);
 }

@@ -21,8 +21,9 @@
 
 namespace update_client {
 
-// Makes the update check of one request, which asks the server about all applications that have a
-// record. Stores the cohorts and day numbers of the response, or the error, in the persisted data.
+// Makes the update check of one request: asks the server about all applications that the caller has
+// described by a `ZnxComponent`. Stores the error, or what the response says about the day and
+// about each application's cohort, in the persisted data.
 //
 // The addresses of the server are tried one after another. After a failed transfer, the next
 // address is tried unless the server has asked for a pause. Applications that require encryption

@@ -59,7 +59,7 @@ struct UpdateContext : base::RefCountedThreadSafe<UpdateContext> {
   std::map<std::string, std::unique_ptr<Component>, AppIdLess> components;
 
   // The ids of the applications that the caller has described by a `ZnxComponent`, in the caller's
-  // order. The others fail without an update check.
+  // order. All other applications of the request fail without an update check.
   std::vector<std::string> components_to_check_for_updates;
   std::unique_ptr<UpdateChecker> update_checker;
   int32_t update_check_error = 0;

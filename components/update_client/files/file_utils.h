@@ -23,8 +23,9 @@ std::optional<crypto::Sha256Digest> ParseSha256(std::string_view text);
 // Returns whether the file can be read and its SHA-256 is `expected`, in hexadecimal digits.
 bool VerifyFileSha256(const base::FilePath& path, std::string_view expected);
 
-// The engine's temporary directories are named after the product id, one of these texts, and random
-// characters. Clean-up tasks find the directories of killed processes by these names.
+// The name of each temporary directory of the engine consists of the product id, one of these
+// texts, and random characters. Clean-up tasks find the directories of killed processes by these
+// names.
 inline constexpr std::string_view kDownloadDirectoryInfix = "_lumet_url_fetcher_";
 inline constexpr std::string_view kUnpackDirectoryInfix = "_lumet_Unpacker_BeginUnzipping";
 

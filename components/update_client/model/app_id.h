@@ -6,7 +6,7 @@
 
 #include "base/strings/string_util.h"
 
-// Application ids are compared without regard to ASCII case. Requests have each id as the caller
+// Application ids are compared without regard to ASCII case. Requests contain each id as the caller
 // spells it, and the update server may return it in another spelling.
 namespace update_client {
 

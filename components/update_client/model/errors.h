@@ -14,8 +14,8 @@ namespace update_client {
 
 // The result of a request to the `UpdateClient`.
 enum class UpdateClientError : int32_t {
-  // The request was handled, even if some applications have failed. Their errors are in their
-  // `ZnxUpdateItem`s.
+  // The request was handled, even if some applications have failed. The error of an application is
+  // in its `ZnxUpdateItem`.
   kNone = 0,
   kUpdateInProgress = 1,  // `Install` for an application that already has a request.
   kUpdateCanceled = 2,    // The request was cancelled before it started.

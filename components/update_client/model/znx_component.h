@@ -51,7 +51,7 @@ struct ZnxComponent {
   std::string ap;
   std::string brand;
   std::string lang;  // If empty, the configurator's language is sent.
-  // The name of the install data that the server is asked for. May be empty.
+  // Selects the data that the update server sends for the installer. May be empty.
   std::string install_data_index;
   std::string fingerprint;
   std::string name;

@@ -31,8 +31,7 @@ enum class EventType : int32_t {
   kUnknownOperation = 64,
 };
 
-// Creates an event that contains its type, its result and the numbers of `error`, except those that
-// are 0.
+// Creates an event that contains its type, its result, and those numbers of `error` that aren't 0.
 base::Value::Dict MakeEvent(EventType type, bool succeeded, const CategorizedError& error);
 inline base::Value::Dict MakeSimpleOperationEvent(const CategorizedError& error, EventType type) {
   return MakeEvent(type, !error.is_error(), error);
@@ -51,7 +50,8 @@ struct OperationContext {
   std::string session_id;
   std::string app_id;
   ZnxComponent component;
-  // The server's install data for `component.install_data_index`. `MakePipeline` sets it.
+  // The data for the installer that `component.install_data_index` selects in the server's
+  // response. `MakePipeline` sets it.
   std::string install_data = {};
 
   base::RepeatingCallback<void(ComponentStatus)> track_state;

@@ -12,8 +12,8 @@ namespace update_client {
 base::OnceClosure DownloadOperation(const OperationContext& context, const OperationResult& step,
                                     const base::FilePath& input, OperationCallback done);
 
-// "puff" and "zucc": apply a patch, which is the input, to the cached package `sha256_previous`.
-// The result must have the hash `sha256_out`. The input is always deleted.
+// "puff" and "zucc": apply a patch, which is the input, to the cached package with the hash
+// `sha256_previous`. The result must have the hash `sha256_out`. The input is always deleted.
 base::OnceClosure PuffOperation(const OperationContext& context, const OperationResult& step,
                                 const base::FilePath& input, OperationCallback done);
 base::OnceClosure ZuccOperation(const OperationContext& context, const OperationResult& step,
@@ -24,16 +24,16 @@ base::OnceClosure ZuccOperation(const OperationContext& context, const Operation
 base::OnceClosure XzOperation(const OperationContext& context, const OperationResult& step,
                               const base::FilePath& input, OperationCallback done);
 
-// "znx3": verifies and unpacks a package, which is the input, moves it into the package cache as
-// `sha256_in`, and calls the application's installer. A package without valid signatures stays
-// where it is. A package that the cache doesn't accept is deleted. The output is the path of the
-// input, even though the package isn't there any more.
+// "znx3": verifies and unpacks a package, which is the input, moves it into the package cache under
+// the hash `sha256_in`, and calls the application's installer. A package without valid signatures
+// stays where it is. A package that the cache doesn't accept is deleted. The output is the path of
+// the input, even though the package isn't there any more.
 base::OnceClosure InstallOperation(const OperationContext& context, const OperationResult& step,
                                    const base::FilePath& input, OperationCallback done);
 
 // "run": asks the application's action handler to run the installed file `path`. Does nothing if
-// there is no handler or no such file. Never fails: only its event has the result. The output is
-// the input.
+// there is no handler or no such file. Never fails: if the action handler reports an error, only
+// the event contains it. Passes its input on to the next step.
 base::OnceClosure RunAction(const OperationContext& context, const OperationResult& step,
                             const base::FilePath& input, OperationCallback done);
 

@@ -23,8 +23,8 @@ struct OperationKind {
   EventType event_type;
   Operation* start;
   bool (*is_complete)(const OperationResult&);
-  // Whether the step produces a temporary file. If so, it is skipped when the cache already has the
-  // package.
+  // Whether the step produces a temporary file on the way to a package. If the cache already has
+  // this package, the step is skipped.
   bool makes_file = false;
   // Whether the step needs the file of a previous step.
   bool needs_input = false;
@@ -225,8 +225,8 @@ PipelineOrError MakeStarter(OperationContext context, const AppResult& answer) {
 
   context.install_data = FindInstallData(answer, context.component.install_data_index);
   std::vector<PipelineResult> pipelines = answer.pipelines;
-  // A response with the status "ok" but without pipelines is an error. The empty pipeline that is
-  // added here fails and reports it.
+  // A response with the status "ok" but without pipelines is an error. To report it, an empty
+  // pipeline is added, which always fails.
   if (pipelines.empty()) pipelines.emplace_back();
   return PipelineStarter(base::BindOnce(
       &Pipeline::Start, base::MakeRefCounted<Pipeline>(std::move(context), std::move(pipelines))));

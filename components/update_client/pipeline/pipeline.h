@@ -39,7 +39,8 @@ using PipelineCallback = base::OnceCallback<void(const CategorizedError&)>;
 using PipelineStarter = base::OnceCallback<base::OnceClosure(PipelineCallback done)>;
 using PipelineOrError = base::Expected<PipelineStarter, CategorizedError>;
 
-// Posts `done`. If the status of `answer` is "ok", `done` gets a starter. Otherwise it gets an
+// Prepares the update that the server offers for an application, and posts `done`. If the status of
+// `answer` is "ok", `done` gets a function that starts the pipelines. Otherwise `done` gets an
 // error with the code 0, whose category is `kNone` for the status "noupdate" and `kUpdateCheck` for
 // all others.
 void MakePipeline(OperationContext context, const AppResult& answer,

@@ -93,8 +93,8 @@ constexpr std::string_view GetArchitectureName() { return "x64"; }
 bool IsValidBrand(std::string_view brand);
 
 // Returns whether an attribute may be sent. Both texts may have at most 256 characters. The name
-// must not be empty, and has only ASCII letters, digits, "-" and "_". The value may also have the
-// characters ".,;+=$".
+// must not be empty, and may only contain ASCII letters, digits, "-" and "_". The value may also
+// contain the characters ".,;+=$".
 bool IsValidInstallerAttribute(std::string_view name, std::string_view value);
 
 }  // namespace update_client

@@ -23,8 +23,8 @@ inline std::string HashOf(std::string_view content) {
   return base::HexEncodeLower(crypto::Sha256Hash(base::AsByteSpan(content)));
 }
 
-// Provides tasks, a thread pool and a temporary directory. The code under test creates all its
-// temporary files in the subdirectory "tmp".
+// Provides a task runner for the test's thread, a thread pool and a temporary directory. The code
+// under test creates all its temporary files in the subdirectory "tmp".
 class EngineFixture : public ::testing::FileFixture {
  protected:
   using Names = std::vector<std::string>;

@@ -25,8 +25,9 @@ constexpr uint32_t kVersion = 3;
 constexpr uint32_t kMaxHeaderSize = 64 << 20;
 constexpr std::string_view kSignedMessagePrefix = "ZNX3 SignedData\0"sv;
 
-// The header must not contain these signatures of zip records. Otherwise an attacker could hide a
-// second archive in the header, which isn't signed, and a zip reader might extract that archive.
+// The header must not contain these bytes, with which the records at the end of a zip archive
+// begin. Otherwise an attacker could hide a second archive in the header, which isn't signed, and a
+// zip reader might extract that archive.
 constexpr std::string_view kZipDirectoryMarks[] = {"PK\x05\x06", "PK\x06\x07"};
 
 static_assert(std::endian::native == std::endian::little);
