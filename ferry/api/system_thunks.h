@@ -33,12 +33,13 @@ struct SystemThunks {
 
   // ---- Message pipes ----
   //
-  // Messages arrive whole and in order. After an end was closed, its peer can still read the
-  // messages that were written before.
+  // Messages arrive whole and in order. When one end has been closed, the other end can still read
+  // the messages that were written before.
 
   FerryResult (*CreateMessagePipe)(const Options*, FerryHandle* end0, FerryHandle* end1);
 
-  // Consumes the message even if it fails. Returns kFailedPrecondition if the peer is closed.
+  // Consumes the message, even if the function fails. Returns kFailedPrecondition if the peer is
+  // closed.
   FerryResult (*WriteMessage)(FerryHandle pipe, FerryMessageHandle message, const Options*);
 
   // Returns kShouldWait if no message has arrived yet, and kFailedPrecondition if none will arrive
@@ -52,8 +53,8 @@ struct SystemThunks {
   // ---- Messages ----
   //
   // A message contains either bytes and handles, or a context. A context is a value, usually a
-  // pointer, that only has a meaning in this process. If the message is sent to another process,
-  // its serializer turns the context into bytes and handles.
+  // pointer, that only has a meaning in this process. Before such a message is sent to another
+  // process, a callback of its creator, the serializer, turns the context into bytes and handles.
   //
   // The functions return kFailedPrecondition if the message is in the wrong state, for example if
   // something is appended to a message with a context.
@@ -83,9 +84,9 @@ struct SystemThunks {
   // kAppendCommitSize. The payload is aligned to 8 bytes and exists as long as the message. It is a
   // private copy, which the sender can't change.
   //
-  // The caller becomes the owner of the handles. A second call returns kNotFound. `*handle_count`
-  // is the room in `handles`, and receives the number of handles. If there is too little room,
-  // returns kResourceExhausted.
+  // The caller becomes the owner of the handles. If an earlier call has already taken them, returns
+  // kNotFound. `*handle_count` is the room in `handles`, and receives the number of handles. If
+  // there is too little room, returns kResourceExhausted.
   FerryResult (*GetMessageData)(FerryMessageHandle message, const Options* options, void** buffer,
                                 uint32_t* byte_count, FerryHandle* handles, uint32_t* handle_count);
 
@@ -143,9 +144,10 @@ struct SystemThunks {
 
   FerryResult (*CreateSharedBuffer)(uint64_t size, const Options*, FerryHandle* buffer);
 
-  // The handles of a buffer are either all writable or all read-only. The first call for a buffer
-  // decides this: with kDuplicateReadOnly, they become read-only, including `buffer` itself. If a
-  // later call asks for the other kind, it returns kFailedPrecondition.
+  // Returns another handle to the same buffer. The handles of a buffer are either all writable or
+  // all read-only. The first call for a buffer decides this: with kDuplicateReadOnly, all of them
+  // become read-only, including `buffer` itself. A later call that asks for the other kind returns
+  // kFailedPrecondition.
   FerryResult (*DuplicateBufferHandle)(FerryHandle buffer, const Options* options,
                                        FerryHandle* duplicate);
 
@@ -200,7 +202,7 @@ struct SystemThunks {
   FerryResult (*UnwrapPlatformHandle)(FerryHandle handle, const Options*,
                                       PlatformHandleRecord* record);
 
-  // Consumes the file descriptors even if it fails.
+  // Consumes the file descriptors, even if the function fails.
   FerryResult (*WrapSharedMemoryRegion)(const PlatformHandleRecord* records, uint32_t record_count,
                                         uint64_t size, const SharedBufferGuid* guid,
                                         SharedBufferAccess access, const Options*,
@@ -229,9 +231,8 @@ struct SystemThunks {
                                                   FerryHandle* pipe);
 
   // Connects to the process at the other end of `endpoint`, and sends it the pipes in the slots.
-  // The slots must be filled from 0 on, without a gap. Otherwise, returns kFailedPrecondition.
-  // Consumes the handle of the endpoint even if it fails. `process` and `error_handler` may be
-  // null.
+  // Returns kFailedPrecondition unless the slots are filled from 0 on, without a gap. Consumes the
+  // handle of the endpoint, even if the function fails. `process` and `error_handler` may be null.
   //
   // When the connection has ended, `error_handler` is called on any thread, with
   // kProcessErrorDisconnected. It is also called if this function fails, unless the reason is an
@@ -263,8 +264,8 @@ struct SystemThunks {
   // Sets the handler for bad messages that come over connections without a handler of their own.
   FerryResult (*SetDefaultProcessErrorHandler)(DefaultProcessErrorHandler handler, const Options*);
 
-  // Makes room for a payload of this size in a message that has no payload yet. `capacity` may be
-  // null.
+  // Makes room for a payload of `payload_size` bytes in a message that has no payload yet.
+  // `capacity` may be null.
   FerryResult (*ReserveMessageCapacity)(FerryMessageHandle message, uint32_t payload_size,
                                         uint32_t* capacity);
 };

@@ -13,8 +13,8 @@ namespace ferry {
 using FerryHandle = uint64_t;
 inline constexpr FerryHandle kInvalidHandle = 0;
 
-// Identifies a message that is being built or was read. A message may be used by one thread at a
-// time.
+// Identifies a message that is being built or was read. Only one thread at a time may use a
+// message.
 using FerryMessageHandle = struct OpaqueMessage*;
 
 enum class FerryResult : uint32_t {
@@ -37,8 +37,8 @@ enum class FerryResult : uint32_t {
   kShouldWait = 17,
 };
 
-// The options of functions that take only flags. Many of these functions don't have any flags. A
-// null pointer means that no flag is set.
+// The flags of a call. Functions that have no flags take this parameter, too. A null pointer means
+// that no flag is set.
 struct Options {
   uint32_t struct_size = sizeof(Options);
   uint32_t flags = 0;
@@ -152,8 +152,8 @@ using TrapEventHandler = void (*)(const TrapEvent* event);
 
 // ---- Invitations ----
 
-// A flag that every invitation between two brokers must have, and no other invitation. A broker is
-// a process that introduces other processes to each other.
+// A flag that an invitation must have if both processes are brokers, and must not have otherwise. A
+// broker is a process that introduces other processes to each other.
 inline constexpr uint32_t kInvitationIsolated = 1;
 // A flag for `AcceptInvitation`: the rights to the connection's ports stay open when the connection
 // ends.
@@ -175,7 +175,7 @@ struct ProcessHandleRecord {
 
 struct TransportEndpointRecord {
   uint32_t struct_size = sizeof(TransportEndpointRecord);
-  // The only type is 0, a channel.
+  // The kind of connection. The only kind is 0, which stands for a channel.
   uint32_t type = 0;
   uint32_t handle_count = 0;
   const PlatformHandleRecord* handles = nullptr;
@@ -184,7 +184,7 @@ struct TransportEndpointRecord {
 struct SendInvitationOptions {
   uint32_t struct_size = sizeof(SendInvitationOptions);
   uint32_t flags = 0;
-  // The name of an isolated connection. It has no effect.
+  // A name for a connection between two brokers. It is ignored.
   const char* connection_name = nullptr;
   uint32_t connection_name_length = 0;
 };

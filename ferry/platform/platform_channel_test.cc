@@ -41,7 +41,8 @@ TEST(PlatformHandleTest, TakesNothingFromShortOrUnknownRecords) {
   }
 }
 
-// Recovers its endpoint from the command line. Returns the id of the message that arrives there.
+// A child process that takes its endpoint from the command line, and returns the id of the message
+// that arrives at this endpoint.
 TEST_CHILD(RecoverEndpoint) {
   base::CommandLine command_line, wrong_key;
   command_line.InitFromArgv(argv);

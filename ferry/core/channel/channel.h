@@ -46,8 +46,8 @@ struct ConnectionParams {
   PlatformChannelEndpoint endpoint;
   // Set if the peer is an untrusted process that has connected to a named port of this process.
   // `endpoint` must then be the `answer_to` that `BootstrapAccept` has returned. Such a peer can
-  // only send small frames, and no handles except shared memory. Frames that wait because the peer
-  // doesn't read count toward this budget.
+  // only send small frames, and no handles except shared memory. If it doesn't read, the frames
+  // that wait for it count toward this budget.
   base::scoped_refptr<ipc_core::UntrustedPeerBudget> untrusted_peer;
   // Leaves the rights to the ports open after the shutdown. The peer then learns of the shutdown
   // only when this process ends.

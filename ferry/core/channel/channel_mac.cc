@@ -147,8 +147,8 @@ bool ChannelMac::BeginHandshake() {
 void ChannelMac::WriteMessage(ChannelMessage message) {
   const base::AutoLock lock(write_lock_);
   if (reject_writes_) return;
-  // If older messages are waiting, the handshake isn't done yet or a retry is scheduled. So a new
-  // message has to wait as well, and can't overtake the older ones.
+  // While the handshake isn't done, or a retry is scheduled, older messages may be waiting. A new
+  // message must not overtake them, so it has to wait as well.
   const bool must_wait = !handshake_done_ || retry_scheduled_;
   if (!must_wait && SendLocked(kFrameId, message.bytes(), message.handles())) return;
   if (!reject_writes_) QueueLocked(std::move(message));
@@ -283,8 +283,9 @@ bool ChannelMac::ReceiveMessage() {
   }
 
   if (silent_) {
-    // The delegate wants no more messages. This one was received only to make room in the port: a
-    // peer that waits for room may not read the frames that this side still has to send.
+    // Drop the message, because the delegate doesn't want any more. The message was received only
+    // to make room in this side's port. The peer may be blocked until there is room, and can't read
+    // the frames that this side still has to send.
   } else if (message.id == kHandshakeId) {
     AcceptHandshake(message);
   } else if (peer_ && message.sender != *peer_) {

@@ -29,8 +29,8 @@ bool QueryStatus(ipc_core::Handle portal, ipc_core::PortalStatus* status) {
 
 }  // namespace
 
-// Owns a control portal. If the end is closed while another thread uses the portal, that thread's
-// reference keeps the portal open.
+// Owns the control portal of a `DataPipeEnd`. If the end is closed while another thread uses the
+// portal, that thread's reference keeps the portal open.
 class DataPipeEnd::ControlPortal : public base::RefCountedThreadSafe<ControlPortal> {
  public:
   explicit ControlPortal(ipc_core::Handle portal) : portal_(portal) {}

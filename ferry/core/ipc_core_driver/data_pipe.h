@@ -30,14 +30,15 @@ class DataPipeEnd : public DriverObject<DataPipeEnd, DriverObjectType::kDataPipe
   // can't be allocated or mapped.
   static std::optional<Pair> CreatePair(uint32_t element_size, uint32_t capacity);
 
-  // Returns an end without a control portal, or null if the arguments are invalid.
+  // Creates an end from the bytes and the handle that a peer has sent. The end has no control
+  // portal yet. Returns null if the arguments are invalid.
   static base::scoped_refptr<DataPipeEnd> Deserialize(std::span<const uint8_t> body,
                                                       PlatformHandle handle, uint64_t max_capacity);
 
   Kind kind() const { return kind_; }
 
-  // Gives this end its control portal. Returns false if `portal` isn't a portal. The caller then
-  // still owns the handle.
+  // Gives this end its control portal. Returns false if `portal` isn't the handle of a portal. The
+  // caller then still owns the handle.
   [[nodiscard]] bool SetControlPortal(ipc_core::Handle portal);
   ipc_core::Handle TakeControlPortal();
   // Returns the control portal, which still belongs to this end.

@@ -9,8 +9,8 @@
 
 namespace ferry::core {
 
-// The functions through which the IPC core uses the operating system. Their driver handles stand
-// for the objects of driver_object.h.
+// The functions through which the IPC core uses the operating system. The driver handles that they
+// take and return stand for the objects of driver_object.h.
 extern const ipc_core::IpcCoreDriver kIpcCoreDriver;
 
 // Returns whether the core has provided enough room for a serialized object. `*count` is the number

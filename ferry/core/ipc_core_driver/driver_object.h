@@ -46,7 +46,7 @@ class DriverObjectBase : public base::RefCountedThreadSafe<DriverObjectBase> {
 
   DriverObjectType type() const { return type_; }
 
-  // Called when the handle is closed. There can still be other references to the object.
+  // Called when the object's handle is closed. Other references to the object may still exist.
   virtual void Close() {}
 
   // To send an object to another process, the driver turns it into a body, which consists of bytes,

@@ -40,8 +40,9 @@ struct FerryTrap::Trigger : base::RefCountedThreadSafe<Trigger> {
            (signals & kSignalPeerClosed ? ipc_core::kTrapPeerClosed : 0);
   }
 
-  // Installs a trap of the core. If one of the conditions is already true, writes the portal's
-  // status to `*status` and returns false.
+  // Installs a trap of the core, which calls `handler` when one of the conditions in `flags`
+  // becomes true. If a condition is already true, writes the portal's status to `*status` and
+  // returns false.
   bool InstallCoreTrap(uint32_t flags, ipc_core::TrapEventHandler handler, PortalStatus* status) {
     const ipc_core::TrapConditions conditions = {.flags = flags};
     AddRef();
@@ -80,7 +81,7 @@ struct FerryTrap::Trigger : base::RefCountedThreadSafe<Trigger> {
             .signals_state = state};
   }
 
-  // Returns false if the event only says that the signals may still be satisfied later.
+  // Returns whether the trigger's condition is met, or can't be met any more.
   bool IsDecided(const TrapEvent& event) const {
     return event.result != FerryResult::kOk || (signals & event.signals_state.satisfied);
   }
@@ -97,7 +98,7 @@ struct FerryTrap::Trigger : base::RefCountedThreadSafe<Trigger> {
   // This object doesn't own the portal. The portal exists at least until `removed` is set: before a
   // thread can close the portal, it has to run `OnPortalRemoved`, which sets `removed`.
   const ipc_core::Handle portal;
-  // Null for a message pipe.
+  // Null if the trigger watches a message pipe.
   const base::scoped_refptr<DataPipeEnd> data_pipe;
   const Signals signals;
   const uintptr_t context;
@@ -214,9 +215,10 @@ std::optional<TrapEvent> FerryTrap::ArmTrigger(Trigger& trigger) {
       return trigger.MakeEvent(status);
     trigger.armed_in_core = true;
   }
-  // Look at the signals only after the core's trap was installed. Otherwise, another thread could
-  // move a notice from the portal to the ring between the two steps, and this trigger would miss
-  // it.
+  // Look at the signals only after the core's trap was installed. Otherwise, this could happen
+  // between the two steps: a message about new data arrives in the pipe's control portal, and
+  // another thread reads that message. The core's trap would then see an empty portal, and this
+  // trigger would miss the data.
   return core_tells_all ? std::nullopt : trigger.Look();
 }
 

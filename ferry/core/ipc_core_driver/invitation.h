@@ -13,15 +13,16 @@ namespace ferry::core {
 // May only be used by one thread at a time.
 class Invitation : public DriverObject<Invitation, DriverObjectType::kInvitation> {
  public:
-  // `flags` are those of the C API. Ends the process if they aren't allowed for this process's
-  // node. Returns null if the connection fails at once.
+  // `flags` are the invitation flags of ferry/api/types.h. Ends the process if they don't fit this
+  // process: a broker must set kInvitationIsolated, and all others must not. Returns null if the
+  // connection fails at once.
   static base::scoped_refptr<Invitation> Accept(PlatformChannelEndpoint endpoint, uint32_t flags);
 
   FerryResult Attach(std::string_view name, FerryHandle* pipe);
   FerryResult Extract(std::string_view name, FerryHandle* pipe);
 
-  // Sends the invitation, and empties its slots. If `invitation` is null, returns kInvalidArgument
-  // and calls `error_handler`, as after any other failure.
+  // Sends the invitation, and empties its slots. `invitation` may be null. The function then
+  // returns kInvalidArgument, and calls `error_handler` if `endpoint` is valid.
   static FerryResult Send(Invitation* invitation, PlatformChannelEndpoint endpoint, uint32_t flags,
                           base::Process process, ProcessErrorHandler error_handler,
                           uintptr_t error_context);

@@ -76,7 +76,8 @@ class MessageObject {
   // peer until the parcel is closed.
   ipc_core::Handle parcel_ = ipc_core::kInvalidHandle;
 
-  // Never shared memory, so that the sender can't change the bytes after they were checked.
+  // The bytes of the message. They are never in shared memory, so the sender can't change them
+  // after they were checked.
   std::unique_ptr<uint8_t[]> buffer_;
   size_t capacity_ = 0;
   size_t size_ = 0;

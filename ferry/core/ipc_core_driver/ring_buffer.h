@@ -31,7 +31,8 @@ class RingBuffer {
   std::span<uint8_t> FirstFree() const { return Piece(offset_ + size_, free_size()); }
 
   // `Extend` turns `count` bytes of free space into data, and `Discard` removes the oldest `count`
-  // bytes of data. If there are fewer bytes, both return false and change nothing.
+  // bytes of data. If there is less free space or data than that, the function returns false and
+  // changes nothing.
   bool Extend(uint64_t count) {
     if (count > free_size()) return false;
     size_ += count;

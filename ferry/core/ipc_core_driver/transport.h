@@ -39,8 +39,7 @@ class Transport : public DriverObject<Transport, DriverObjectType::kTransport>,
     // that is a broker can always do so.
     bool peer_trusted = false;
     bool trusted_by_peer = false;
-    // `untrusted_peer` has the same meaning as in `ConnectionParams`, and `leak_on_shutdown` the
-    // same as `leak_port_rights` there.
+    // See `ConnectionParams`, where `leak_on_shutdown` is called `leak_port_rights`.
     base::scoped_refptr<ipc_core::UntrustedPeerBudget> untrusted_peer;
     bool leak_on_shutdown = false;
   };
@@ -58,9 +57,9 @@ class Transport : public DriverObject<Transport, DriverObjectType::kTransport>,
     return settings_.untrusted_peer.get();
   }
 
-  // Starts the connection. From now on, `handler` gets the messages that arrive. Its last call
-  // reports that the transport is deactivated. Returns false if the transport has no IO thread, or
-  // no endpoint because it was activated before.
+  // Starts the connection. From now on, `handler` gets the messages that arrive. The last call of
+  // `handler` reports that the transport is deactivated. Returns false if the transport has no IO
+  // thread, or no endpoint because it was activated before.
   [[nodiscard]] bool Activate(ipc_core::Handle listener,
                               ipc_core::TransportActivityHandler handler);
   // Shuts down the channel (see `Channel::ShutDown`).

@@ -12,7 +12,7 @@
 //   receiver           the end of a pipe at which these calls arrive
 //   pending remote,    an end of a pipe that isn't in use yet, so it can still be moved to another
 //   pending receiver   sequence, or be sent to another process as a parameter of a call
-//   to bind            to make a remote of a pending remote, or a receiver of a pending receiver
+//   to bind            to turn a pending remote or receiver into one that can be used
 //   endpoint           one side of one interface on a pipe: every remote and receiver has one
 //   associated         endpoints of several interfaces that share one pipe are associated; remotes
 //                      and receivers don't use this, since each of them has a pipe of its own
@@ -76,8 +76,8 @@
 //   };
 //
 // `reply` can also be kept and run later, on the same sequence. If the receiver is gone by then,
-// nothing happens. But if `reply` is destroyed without running, the connection is closed, since the
-// caller would wait for ever.
+// nothing happens. But if `reply` is destroyed without running, the connection is closed.
+// Otherwise, the caller would wait for ever.
 //
 // A `ReceiverSet` serves many callers and tells which of them is calling. A `SelfOwningReceiver`
 // deletes its object when the connection is lost.

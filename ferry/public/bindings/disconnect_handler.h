@@ -16,8 +16,7 @@ namespace ferry {
 using DisconnectHandler =
     base::OnceCallback<void(uint32_t custom_reason, const std::string& description)>;
 
-// Makes a `DisconnectHandler` of a callback that has no arguments. Returns null if `handler` is
-// null.
+// Turns a callback without arguments into a `DisconnectHandler`. Returns null if `handler` is null.
 inline DisconnectHandler IgnoringReason(base::OnceClosure handler) {
   if (!handler) return nullptr;
   return base::BindOnce(

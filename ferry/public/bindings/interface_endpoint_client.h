@@ -55,8 +55,8 @@ class InterfaceEndpointClient final : public MessageReceiverWithResponder,
   // Returns whether the client has been told that the connection is lost.
   bool EncounteredError() const { return encountered_error_; }
 
-  // Returns whether the router of the pipe prefers serialized messages. Returns false after
-  // `PassHandle`.
+  // Returns whether the pipe's router prefers serialized messages (see `MessageReceiver`). Returns
+  // false after `PassHandle`.
   bool PrefersSerializedMessages() override;
 
   // Sends a message. Returns false if it can't be sent.

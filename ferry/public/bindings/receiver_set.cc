@@ -41,8 +41,8 @@ class ReceiverSetState::DispatchFilter final : public MessageFilter {
   const base::WeakPtr<ReceiverSetState> set_;
   const Current receiver_;
   const std::unique_ptr<MessageFilter> next_;
-  // Contains one entry for each message that `receiver_` is handling: the receiver that was the
-  // current one before. There can be several messages, because a method may run a nested loop.
+  // For each message that `receiver_` is handling, the receiver that was the current one before
+  // that message. There can be several messages, because a method may run a nested loop.
   std::vector<Current> outer_;
 };
 

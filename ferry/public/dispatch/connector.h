@@ -53,8 +53,8 @@ class Connector final : public MessageReceiver {
                       bool allow_woken_up_by_others);
 
   // Writes a message to the pipe. Returns false if the connection has ended or the pipe refuses the
-  // message. If the peer has closed the pipe, drops the message and returns true: the connection
-  // ends only when the last messages of the peer have been read.
+  // message. If the peer has closed the pipe, drops the message, but still returns true: the
+  // connection hasn't ended until the last messages of the peer have been read.
   bool Accept(Message* message) override;
 
   // Holds back incoming messages and the error handler until `ResumeIncomingMethodCallProcessing`

@@ -64,7 +64,8 @@ class MultiplexRouter::RouterEndpoint final : public base::RefCountedThreadSafe<
   bool handle_created = false;
   std::optional<DisconnectReason> disconnect_reason;
   std::set<uint64_t> external_sync_waiters;
-  // Set while a client is attached. The watcher is created and destroyed on the client's sequence.
+  // The next three members are set while a client is attached. The watcher is created and destroyed
+  // on the client's sequence.
   AttachedEndpointClient* client = nullptr;
   base::scoped_refptr<base::SequencedTaskRunner> task_runner;
   std::unique_ptr<SequenceLocalSyncEventWatcher> sync_watcher;
@@ -315,8 +316,8 @@ bool MultiplexRouter::AdmitInterfaceIds(const Message& message) {
 bool MultiplexRouter::MayTryNow(Message& message) {
   if (!exclusive_sync_wait_ && tasks_.empty()) return true;
 
-  // The peer has closed an endpoint. Record that at once, even if other messages are waiting. The
-  // endpoint's client is still notified only after these messages.
+  // If the message says that the peer has closed an endpoint, record that at once, even if other
+  // messages are waiting. The endpoint's client is still notified only after these messages.
   if (const auto closed_id = PipeControlMessageHandler::PeerClosedIdOf(message)) {
     if (exclusive_sync_wait_ && exclusive_sync_wait_->interface_id == *closed_id)
       exclusive_sync_wait_->finished = true;

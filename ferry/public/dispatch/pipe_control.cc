@@ -48,9 +48,10 @@ using RunOrClosePipe = Method<kPipeControlMessageName, "RunOrClosePipe", void(Pi
 
 std::optional<InterfaceId> PipeControlMessageHandler::PeerClosedIdOf(Message& message) {
   if (!IsPipeControlMessage(message) || message.name() != kPipeControlMessageName) return {};
-  // This context has no handles. So the two messages with a pipe are invalid here, and only a
-  // `PeerEndpointClosedEvent` can pass. The context has no message either, so it doesn't report
-  // errors to the IPC core. `Accept` reports them later, when it handles the message.
+  // This context has neither handles nor a message. Without handles, `PauseUntilFlushed` and
+  // `FlushRequest` are invalid, so only a `PeerEndpointClosedEvent` can pass. Without a message,
+  // the context doesn't report errors to the IPC core. `Accept` reports them later, when it handles
+  // the message.
   ValidationContext context({message.payload(), message.payload_num_bytes()}, 0, nullptr, "");
   PipeControlInput input;
   if (!wire::ValidateRecord(RunOrClosePipe::kInfo.params, message.payload(), context) ||
