@@ -22,7 +22,7 @@ class PipeControlMessageHandlerDelegate {
   // `flush_pipe` is closed. Returns false to close the pipe.
   //
   // The pause also ends when the peer is gone. But a sequence that is blocked in a synchronous call
-  // doesn't notice that as long as the other end of `flush_pipe` is open.
+  // doesn't notice this. It continues only when the other end of `flush_pipe` is closed.
   virtual bool WaitForFlushToComplete(ScopedMessagePipeHandle flush_pipe) = 0;
 
  protected:

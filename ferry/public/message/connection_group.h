@@ -51,9 +51,9 @@ class ConnectionGroup : public base::RefCountedThreadSafe<ConnectionGroup> {
 
   // Creates a group and returns a weak reference to it. So the group is idle at first.
   //
-  // When the last strong reference is destroyed, `on_idle` is posted to `task_runner`, unless that
-  // is null. The group may be busy again before `on_idle` runs, and `on_idle` may run twice in a
-  // row.
+  // When the last strong reference is destroyed, `on_idle` is posted to `task_runner`, unless
+  // `task_runner` is null. The group may be busy again before `on_idle` runs, and `on_idle` may run
+  // twice in a row.
   static Ref Create(base::RepeatingClosure on_idle,
                     base::scoped_refptr<base::SequencedTaskRunner> task_runner);
 

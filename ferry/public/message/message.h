@@ -22,8 +22,8 @@ inline constexpr char kDetailTraceCategory[] = "disabled-by-default-idl";
 inline constexpr char kFlowTraceCategory[] = "toplevel.flow,idl.flow";
 
 // A request, a reply or a control message. It consists of bytes in the format that encoding.h
-// describes, and of handles. A `Message` is either null, or being written, or was received. It owns
-// everything in it. Not thread-safe.
+// describes, and of handles, which it owns. A `Message` is either null, or being written, or was
+// received. Not thread-safe.
 class Message {
  public:
   Message();
@@ -44,9 +44,9 @@ class Message {
   Message& operator=(Message&& other) noexcept;
   ~Message();
 
-  // Makes a message of `*object`, which was read from a pipe. If the handles in it are invalid,
-  // returns a null message and leaves `*object` unchanged. Until `MessageHeaderValidator` has
-  // accepted the message, only `bytes` may be called.
+  // Creates a message from `*object`, which was read from a pipe. If the object's bytes and handles
+  // can't be read, returns a null message and leaves `*object` unchanged. Until
+  // `MessageHeaderValidator` has accepted the message, only `bytes` may be called.
   static Message CreateFromMessageHandle(ScopedMessageHandle* object);
 
   // Finishes the writing of this message, and returns the object that has to be written to the

@@ -74,8 +74,8 @@ void SendFerryMessage(MessageReceiver& receiver, Message& message);
 void SendFerryMessageWithResponder(MessageReceiverWithResponder& receiver, Message& message,
                                    std::unique_ptr<MessageReceiver> responder);
 
-// Tells other code which message the current sequence is dispatching, as long as this object
-// exists. Such objects can be nested.
+// While this object exists, `current` tells which message the current sequence is dispatching.
+// These objects can be nested.
 class [[nodiscard]] MessageDispatchContext {
  public:
   explicit MessageDispatchContext(Message* message);

@@ -130,7 +130,7 @@ TEST_F(MessageTest, BadHeadersAreRefusedAndNamed) {
   }
 }
 
-// Crash keys must be initialized before the first error report, which allocates one.
+// The first error report allocates a crash key, so crash keys must be initialized before that.
 [[maybe_unused]] const bool kHasCrashKeys = (base::InitializeCrashKeys(), true);
 
 std::string HeaderInCrashReports() {

@@ -44,8 +44,8 @@ bool ValidatePayloadPointer(const uint8_t* field, ValidationContext& context) {
   constexpr int kPayloadFieldIndex = 5;
   if (Load<uint64_t>(field) == 0)
     return ReportFieldError(context, kUnexpectedNullPointer, kPayloadFieldIndex);
-  // Claims the first byte of the payload. So the interface ids, which are claimed next, must lie
-  // behind it.
+  // Claim the first byte of the payload (see `ValidationContext`). This makes sure that the
+  // interface ids, which are claimed next, lie behind that byte.
   return ValidatePointer(field, context) && context.ClaimMemory(FollowPointer(field), 1);
 }
 

@@ -38,8 +38,8 @@ const char* ValidationErrorToString(ValidationError error);
 
 // The state of the validation of one message from a peer. When an object or a handle is found
 // valid, it is claimed. Objects must be claimed in the order in which they lie in the message. So
-// objects can't overlap, no object can be reached twice, and the time is linear in the size of the
-// message.
+// objects can't overlap, no object can be reached twice, and the time for the validation is linear
+// in the size of the message.
 class ValidationContext {
  public:
   enum class ValidatorType { kUnspecified, kRequest, kResponse };

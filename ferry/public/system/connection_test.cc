@@ -430,7 +430,8 @@ TEST_F(ConnectionTest, WhatAPeerWroteBeforeTheConnectionWasMadeArrivesToo) {
 }
 
 // Makes a second connection if the parent's first message contains an endpoint. Then counts the
-// messages that arrive over the first connection, and returns their number divided by 100.
+// messages that arrive over the first connection. Returns their number divided by 100, because an
+// exit code must be below 256.
 TEST_CHILD(CountMessages) {
   const IpcSupportThread ipc;
   const ScopedHandle pipe = ConnectToParent();

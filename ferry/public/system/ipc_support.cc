@@ -35,10 +35,11 @@ IpcSupportThread::IpcSupportThread(const IpcConfiguration& configuration) {
 
 IpcSupportThread::~IpcSupportThread() {
   const base::TimeTicks deadline = base::TimeTicks::Now() + core::Channel::kShutDownGrace;
-  // Two processes may use a pipe that a third process has made. At first the messages pass through
-  // the third process. Then the pipe's route is shortened, and during that change the last messages
-  // may be on the old route and on the new one. If either route ended now, the peer would believe
-  // that the pipe is closed, and would lose messages.
+  // Wait until no pipe is changing its route any more. Two processes may use a pipe that a third
+  // process has made. At first the messages pass through the third process. Then the pipe's route
+  // is shortened, and during that change the last messages may be on the old route and on the new
+  // one. If either route ended now, the peer would believe that the pipe is closed, and would lose
+  // messages.
   while (ipc_core::HasUnfinishedRoutes() && base::TimeTicks::Now() < deadline)
     base::PlatformThread::Sleep(base::Milliseconds(1));
 

@@ -16,7 +16,8 @@ struct IpcConfiguration {
   // A broker process depends on no other process. A process that isn't a broker joins the broker
   // that invites it.
   bool is_broker_process = false;
-  // Must be false: IPC doesn't work without the IPC core. `core::Init` ends the process otherwise.
+  // Must be false, because IPC doesn't work without the IPC core. If it is true, `core::Init` ends
+  // the process.
   bool disable_ipc_core = false;
   // Whether a process that isn't a broker creates its shared memory itself. Otherwise, the broker
   // creates the memory for it.

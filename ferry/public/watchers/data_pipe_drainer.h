@@ -16,7 +16,8 @@ namespace ferry {
 // closes the pipe.
 class DataPipeDrainer {
  public:
-  // Gets what the drainer has read. Both functions may destroy the drainer.
+  // Gets what the drainer has read. Both `OnDataAvailable` and `OnDataComplete` may destroy the
+  // drainer.
   class Client {
    public:
     // `bytes` are valid until this function returns or destroys the drainer. They lie in shared

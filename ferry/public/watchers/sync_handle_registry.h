@@ -41,8 +41,8 @@ class SyncHandleRegistry : public base::RefCounted<SyncHandleRegistry> {
   base::ScopedClosureRunner RegisterEvent(base::WaitableEvent* event,
                                           base::RepeatingClosure callback);
 
-  // Blocks until one of the flags is true. Meanwhile, runs the callbacks of handles and events that
-  // are ready.
+  // Blocks until one of the flags in `should_stop` is true. Meanwhile, runs the callbacks of
+  // handles and events that are ready.
   void Wait(std::span<const bool* const> should_stop);
 
  private:

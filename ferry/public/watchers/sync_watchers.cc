@@ -127,7 +127,8 @@ class SequenceLocalSyncEventWatcher::Shared : public base::RefCounted<Shared> {
   base::WaitableEvent event_;
   SyncEventWatcher event_watcher_{
       &event_, base::BindRepeating(&Shared::OnEventSignaled, base::Unretained(this))};
-  // The watcher whose `SyncWatch` is the innermost wait. That call keeps the state alive.
+  // The state of the watcher whose `SyncWatch` is the innermost wait, or null. `SyncWatch` holds a
+  // reference to this state until it returns.
   State* innermost_ = nullptr;
   base::Lock lock_;
   // The watchers that are signalled and whose callback hasn't run yet. The oldest signal comes

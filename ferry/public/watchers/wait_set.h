@@ -16,8 +16,10 @@ class WaitSet {
  public:
   struct ReadyHandle {
     FerryHandle handle;
-    // kOk if the handle has the signals. kFailedPrecondition if it will never have them. kCancelled
-    // if the handle was closed; it is no longer in the set then.
+    // One of these:
+    // - kOk: the handle has the signals.
+    // - kFailedPrecondition: the handle will never have the signals.
+    // - kCancelled: the handle was closed, and is no longer in the set.
     FerryResult result;
     SignalsState signals_state;
   };

@@ -14,7 +14,8 @@
 // Lets messages carry paths, times and open files.
 namespace ferry {
 
-// If the peer has sent a path with a NUL character, the path ends before it.
+// If the peer has sent a path that contains a NUL character, the path is cut off before this
+// character.
 template <>
 struct Wire<base::FilePath> : Conversion<base::FilePath, BoxedText> {
   static BoxedText ToRecord(const base::FilePath& path) { return {path.value()}; }

@@ -36,9 +36,9 @@ enum class Shape : uint8_t {
   // The index of a handle. Further data may follow.
   kHandle,
   kUnion,
-  // A pointer to a struct or an array. The functions of the `Codec` get the position of that struct
-  // or array, not that of the pointer. `write` must allocate the struct or array before it does
-  // anything else.
+  // A pointer to a struct or an array. `validate` and `read` get the address of that struct or
+  // array, not of the pointer. `write` gets the offset of the free space behind the message's last
+  // byte. It must allocate the struct or array there, before anything else.
   kObject,
 };
 

@@ -73,7 +73,7 @@ class PendingReceiver {
   ConnectionGroup::Ref group_;
 };
 
-// The field contains the handle of the pipe, and behind it the version.
+// The field contains the handle of the pipe, followed by the version of the interface.
 template <typename Interface>
 struct Wire<PendingRemote<Interface>> : wire::HandleField<64> {
   static void Write(PendingRemote<Interface>& value, Message& message, size_t at) {

@@ -51,7 +51,7 @@ struct Everything {
   friend bool operator==(const Everything&, const Everything&) = default;
 };
 
-// Returns a value in which no member has its default.
+// Returns an object in which no member has its default value.
 inline Everything Sample() {
   const Tree tree = {"root", {{"leaf"}, {"twig", {{""}}}}};
   return {
