@@ -166,8 +166,8 @@ std::optional<base::FilePath> ExtractIso(const base::FilePath& image, IsoKind ki
   }
   if (!RunXorriso(image, directory, deadline)) return std::nullopt;
   // ISO 9660 allows only eight levels of folders. The tools that create images store deeper folders
-  // in a folder with one of these names. xorriso has moved them back to their places, so this
-  // folder is empty now.
+  // in a folder called "rr_moved" or ".rr_moved". xorriso has moved them back to their places, so
+  // this folder is empty now.
   for (const char* const name : {"rr_moved", ".rr_moved"}) base::DeleteFile(directory.Append(name));
   if (!MendIso(image, directory)) return std::nullopt;
   return FindVolume(directory, /*has_folder_of_volume=*/false);
@@ -207,7 +207,7 @@ bool MendExtracted(const base::FilePath& directory) {
 
 // Extracts the image into `directory` and returns the top directory of its volume. xorriso extracts
 // ISO file systems, from which 7-Zip would lose links, long names and deep folders. 7-Zip extracts
-// all others.
+// all other file systems.
 //
 // A compressed image consists of partitions, and any of them can have an ISO file system. So 7-Zip
 // first writes these partitions as files into the directory `partitions`.

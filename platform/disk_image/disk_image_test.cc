@@ -172,7 +172,7 @@ TEST_F(DiskImageTest, ASingleDirectoryIsTheVolumeUnlessItIsABundle) {
   }
 }
 
-// Files that were downloaded on a Mac have extended attributes, so many images contain some.
+// Images often contain extended attributes, because files that were downloaded on a Mac have them.
 TEST_F(DiskImageTest, AVolumeMayBeCalledLikeItsApplicationAndHaveAttributes) {
   const std::string attributes = MakeAttributes();
   Write("attributes", attributes);
@@ -194,8 +194,11 @@ TEST_F(DiskImageTest, AVolumeMayBeCalledLikeItsApplicationAndHaveAttributes) {
 }
 
 TEST_F(DiskImageTest, ApplicationsArriveWholeWhateverElseTheImageHas) {
-  // Some tools lose the first slash of the link to "/usr/bin/env", or folders with long names below
-  // the eighth level.
+  // These files include two difficult cases for a program that extracts ISO images:
+  // - The link to "/usr/bin/env" has such a long name that the image has to store the link's target
+  //   in two parts, "/usr/bin" and "env".
+  // - The folder with the long name lies deeper than ISO 9660 allows. So some images store the
+  //   folder in another place.
   const std::string folder = "A.app/3/4/5/6/7/8/" + std::string(100, 'n') + "/10";
   const std::string commands = "mkdir -p A.app/no " + folder + "; printf code > " + folder +
                                "/tool; chmod 755 " + folder + "/tool; ln -s ../" + folder +
@@ -206,8 +209,8 @@ TEST_F(DiskImageTest, ApplicationsArriveWholeWhateverElseTheImageHas) {
     MakeImage(commands, options);
     Write("compressed.dmg", CompressImage(Read("-a*.dmg"), "Apple_ISO"));
     Write("of unknown kind.dmg", CompressImage(Read("-a*.dmg"), "unknown partition"));
-    // A tar archive stands in for file systems that the tools here can't create. 7-Zip extracts its
-    // links in the same way.
+    // The tar archive stands in for an image with a file system that this test can't create. 7-Zip
+    // extracts the links in an archive in the same way as those in such an image.
     std::string output;
     ASSERT_TRUE(base::GetAppOutput(
         {"tar", "-C", Path("in").value(), "-cf", Path("no iso.dmg").value(), "."}, &output));

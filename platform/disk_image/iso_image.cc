@@ -13,7 +13,7 @@ namespace {
 
 constexpr int64_t kSectorSize = 2048;
 
-// ISO 9660 stores each number twice: with the lowest byte first, then with the highest byte first.
+// ISO 9660 stores each number twice: first in little-endian byte order, then in big-endian.
 static_assert(std::endian::native == std::endian::little);
 #pragma pack(push, 1)
 struct DirectoryRecord {

@@ -45,8 +45,8 @@ class InProcessTransfer final : public HttpTransfer {
         base::SequencedTaskRunner::GetCurrentDefault();
   };
 
-  // Each callback may destroy this object, so these functions must not do anything after running
-  // it.
+  // Each callback may destroy this object. So these functions must not do anything after they have
+  // run the callback.
   void OnResponseStarted(int status, int64_t content_length) {
     std::move(callbacks_.response_started).Run(status, content_length);
   }

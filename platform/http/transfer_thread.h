@@ -52,7 +52,8 @@ class TransferThread : private base::PlatformThread::Delegate {
   Exchanges to_start_;
   std::vector<Id> to_abandon_;
   bool has_to_end_ = false;
-  // These are set before the thread starts, so it reads them without holding the lock.
+  // These members are set before the thread starts, so the thread reads them without holding the
+  // lock.
   CURLM* multi_ = nullptr;
   pid_t process_ = 0;
   base::PlatformThreadHandle thread_;

@@ -7,9 +7,8 @@
 
 #include "platform/signatures/code_signature.h"
 
-// Functions for code signatures in programs that use all of `base`. The launcher checks signatures
-// too, but uses only a small part of `base`. So these functions are separate from
-// `platform/signatures`.
+// Functions that deal with code signatures and need all of `base`. They aren't in
+// `platform/signatures`, because the launcher uses that library, but only a small part of `base`.
 namespace platform {
 
 // Sets the function by which `base/identity` finds out who has signed the program that a process

@@ -132,9 +132,11 @@ std::string CommandSetting(const std::vector<std::string>& command) {
 }
 
 std::string ServiceUnit(std::string_view label, const std::vector<std::string>& command) {
-  // By default, systemd kills all processes that the command has started when the command ends.
-  // "KillMode=process" keeps the updater's background processes running. systemd ends the command
-  // with SIGTERM if the machine shuts down during a run, and this isn't a failure.
+  // When a service's command ends, systemd by default kills all processes that the command has
+  // started. "KillMode=process" keeps the updater's background processes running.
+  //
+  // If the machine shuts down while the command is running, systemd ends the command with SIGTERM.
+  // "SuccessExitStatus" says that this isn't a failure.
   return base::StrCat({"[Unit]\nDescription=", label,
                        "\n\n[Service]\nType=oneshot\nKillMode=process\nSuccessExitStatus=SIGTERM",
                        CommandSetting(command)});
@@ -145,15 +147,15 @@ std::string ServiceUnit(std::string_view label, const std::vector<std::string>& 
 // another machine.
 //
 // The text is a keyed hash of the machine's id, because the id is confidential and everybody can
-// read the units. A disk that is meant for copying may not have an id yet: each copy gets one when
-// it boots, and then has another hash.
+// read the units. If the original machine has no id yet, this works too: each copy gets an id when
+// it boots, and its hash then differs from the one in the unit.
 std::string MarkOfMachine(std::string_view label) {
   std::string id;
   base::ReadFileToString(base::GetMachineRoot().Append("etc/machine-id"), &id);
   return base::HexEncodeLower(crypto::HmacSha256(base::AsByteSpan(label), base::AsByteSpan(id)));
 }
 
-// Returns an empty string if the unit doesn't have the setting.
+// Returns the value of a setting, or an empty string if the unit doesn't have this setting.
 std::string ReadSetting(const std::string& unit, std::string_view setting) {
   const size_t start = unit.find(setting);
   if (start == std::string::npos) return {};
@@ -209,9 +211,9 @@ std::string TimerUnit(std::string_view label, int minute) {
        "\n\n[Install]\nWantedBy=timers.target\n"});
 }
 
-// Returns the path of the temporary file into which a unit is written before the file is renamed to
-// `unit`. The path is always the same. So if a process is killed before it renames the file, the
-// next call replaces the file. systemd ignores the file because its name begins with a dot.
+// Returns the path of the temporary file to which `WriteUnit` writes, before it renames the file to
+// `unit`. The path is always the same. So if a process is killed before the renaming, the next call
+// of `WriteUnit` replaces the file. systemd ignores the file, because its name begins with a dot.
 base::FilePath DraftOf(const base::FilePath& unit) {
   return unit.DirName().Append("." + unit.BaseName().value() + ".draft");
 }

@@ -11,8 +11,8 @@
 //
 // If systemd isn't running, these functions only change the files, and count this as success. The
 // same holds for a user's jobs while the user isn't logged in. If a process is killed inside one of
-// the functions, calling the function again completes the change. The functions block, and log the
-// reason of a failure.
+// the functions, calling the function again completes the change. The functions block. If one
+// fails, it logs the reason.
 namespace platform {
 
 enum class JobDomain {
@@ -56,9 +56,9 @@ bool StopJob(JobDomain domain, std::string_view label, JobTrigger trigger);
 // last.
 bool RemoveJob(JobDomain domain, std::string_view label, JobTrigger trigger);
 
-// Returns whether the machine is shutting down. A process that a job has left running is killed
-// only after all services have ended. Before that, disks may already be unmounted, and the process
-// could think that their files were deleted.
+// Returns whether the machine is shutting down. During a shutdown, disks can be unmounted while a
+// process that a job has started is still running. So if such a process finds that files are gone,
+// it should call this function before it concludes that somebody has deleted them.
 //
 // Also returns true if systemd doesn't respond within a few seconds. Returns false if systemd isn't
 // running or can't be asked.

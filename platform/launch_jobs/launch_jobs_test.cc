@@ -63,7 +63,8 @@ TEST_F(LaunchJobsTest, WritesUnitsOnceAndLeavesAnAbsentSystemdAlone) {
   ASSERT_TRUE(InstallHourlyJob(JobDomain::kSystem, "job", {"/j\xF6rg"}));
   EXPECT_TRUE(ReadFile(units_ / "job.service").ends_with("\"/j\\xf6rg\"\n"));
 
-  // "env" would take this path for a variable's setting, print its environment and run nothing.
+  // "env" can't start a program with "=" in its path: it would take the path for the setting of a
+  // variable. So the unit uses "nice" instead.
   ASSERT_TRUE(InstallHourlyJob(JobDomain::kSystem, "job", {"/a=b"}));
   EXPECT_TRUE(ReadFile(units_ / "job.service").ends_with("=/usr/bin/nice -n 0 \"/a=b\"\n"));
 
@@ -93,8 +94,8 @@ TEST_F(LaunchJobsTest, ReportsNothingThatALossOfPowerTakesBack) {
     flushed.clear();
     ASSERT_TRUE(InstallHourlyJob(JobDomain::kSystem, "job", command));
     EXPECT_TRUE(flushed["."] && flushed["timers.target.wants"]) << is_repeated;
-    // The temporary files must be flushed before they are renamed. The second time, nothing is
-    // written.
+    // The first call of `InstallHourlyJob` must flush the temporary files before it renames them.
+    // The second call writes no files, because the units haven't changed.
     for (const char* const draft : {".job.service.draft", ".job.timer.draft"})
       EXPECT_NE(flushed.contains(draft), is_repeated) << draft;
   }
@@ -124,8 +125,8 @@ TEST_F(LaunchJobsTest, MissesAJobThatIsLostButNotOneThatIsDisabled) {
   fs::remove(units_ / "job.timer");
   EXPECT_FALSE(has_job());
 
-  // If a job can't be enabled, `HasHourlyJob` returns false too. A folder in place of the link
-  // causes that here.
+  // A folder in place of the symbolic link keeps `InstallHourlyJob` from enabling the job. So the
+  // function fails before it writes the timer.
   WriteFile(units_ / "timers.target.wants/job.timer/file", "");
   EXPECT_FALSE(InstallHourlyJob(JobDomain::kSystem, "job", command));
   EXPECT_FALSE(has_job());

@@ -201,8 +201,9 @@ bool HasSentSomething(const base::ScopedFD& connection) {
          message.msg_flags != 0;
 }
 
-// Accepts the next client. Returns false and sets errno if no client is waiting. If the client was
-// refused, returns true and leaves `*connection` empty.
+// Accepts the next client. Returns false and sets errno if that fails, for example because no
+// client is waiting. If the client has already sent something, closes the connection, returns true,
+// and leaves `*connection` empty.
 bool AcceptClient(const base::ScopedMachReceiveRight& port, base::ScopedMachSendRight* connection) {
   base::ScopedFD taken(TEMP_FAILURE_RETRY(accept4(port.get(), nullptr, nullptr, SOCK_CLOEXEC)));
   if (!taken.is_valid()) return false;
@@ -237,8 +238,9 @@ BootstrapResult BootstrapCheckIn(std::string_view name, base::ScopedMachReceiveR
                                  BootstrapCallers callers) {
   const std::string file_name = FileNameOf(name);
   BootstrapResult result = TryToCheckIn(file_name, callers, port);
-  // If the previous owner of the name is just starting a child process, the child has a copy of the
-  // receive right until it executes its own program. So try for 50 ms.
+  // A name can stay in use for a moment after its owner has closed the port: if the owner is just
+  // starting a child process, the child has a copy of the receive right until it executes its own
+  // program. So try for 50 ms.
   for (int attempt = 0; attempt < 50 && result == BootstrapResult::kNameInUse; ++attempt) {
     usleep(1000);
     result = TryToCheckIn(file_name, callers, port);

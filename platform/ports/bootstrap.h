@@ -51,8 +51,8 @@ BootstrapResult BootstrapCheckIn(std::string_view name, base::ScopedMachReceiveR
 base::ScopedMachReceiveRight BootstrapAdopt();
 
 // Closes a port that has a name, and frees the name at once. Closing the right directly would free
-// the name too, but could block for ever: untrusted clients that weren't accepted yet may have sent
-// files that can't be closed (see untrusted_peer_port.h).
+// the name too, but could block for ever: the kernel would also close the files that untrusted
+// clients have sent before they were accepted (see untrusted_peer_port.h).
 void BootstrapRelease(base::ScopedMachReceiveRight port);
 
 // Connects to the port that has `name`. Looks among the user's own names first, and then among
@@ -74,7 +74,8 @@ struct BootstrapClient {
 // client is waiting, or if the next client was refused for one of these reasons:
 //
 // - The client has sent something over the new connection, which isn't allowed.
-// - The client's user has sent files to this process that can't be closed (see `HoldsUpClosing`).
+// - The kernel takes too long to close what this client's user has sent earlier (see
+//   `HoldsUpClosing`).
 //
 // After any other failure, the client is still waiting and the port stays readable. So pause before
 // you try again.

@@ -261,8 +261,8 @@ TEST(BootstrapTest, CheckInsTakeTurnsUnderALockThatNoOtherUserCanHold) {
     ASSERT_TRUE(IsFree("first"));
     EXPECT_EQ(std::filesystem::status("/run/tarvel/lock").permissions(),
               std::filesystem::perms(0600));
-    // A check-in must not delete other directories here. The updater keeps its locks in one of
-    // them.
+    // `BootstrapCheckIn` must not delete subdirectories of /run/tarvel, because the updater keeps
+    // its locks in one of them.
     ASSERT_EQ(mkdir("/run/tarvel/others", 0755), 0);
     base::ScopedFD lock(open("/run/tarvel/lock", O_RDONLY));
     ASSERT_EQ(flock(lock.get(), LOCK_SH), 0);

@@ -40,13 +40,12 @@ struct MachMessage {
   AuditToken sender;
 };
 
-// The user and group that the receiver of a message sees as the sender's: the effective user and
-// group that this process had when the object was created. Finding them out takes two system calls,
-// so a process that sends many messages should use one object for all of them.
+// The user and group that the receiver of a message sees as the sender's. These are the effective
+// user and group that this process had when the object was created. Finding them out takes two
+// system calls, so a process that sends many messages should use one object for all of them.
 //
-// The kernel checks the user and group of each message. If this process has given up its former
-// user or group for good, sending fails with EPERM, or the receiver sees the real user and group
-// instead.
+// After this process has given up a user or group for good, an older object no longer works: either
+// sending fails with EPERM, or the receiver sees the real user and group of this process.
 class MachSender {
  public:
   MachSender();

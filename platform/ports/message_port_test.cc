@@ -361,8 +361,8 @@ TEST(MessagePortProcessTest, CarriesAnySizeAndManyHandlesBothWays) {
   EXPECT_EQ(OpenDescriptors(), descriptors);
 }
 
-// The test below sends messages in both directions. The size and the number of handles follow from
-// a message's id, so that the receiver can check them.
+// The test below sends messages in both directions. The size of a message and the number of its
+// handles depend on the message's id, so that the receiver can check them.
 constexpr size_t kChatSizes[] = {0, 3000, 20000, 200000};
 constexpr size_t kChatHandles[] = {0, 2, 260};
 

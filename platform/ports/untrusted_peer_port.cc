@@ -87,8 +87,8 @@ class Closings {
     base::TimeTicks begin;
   };
 
-  // If a thread needs more than this time to end, new connections of its user are refused. Usually
-  // a thread ends at once, but the machine may be busy.
+  // If a thread is still running after this time, the user whose messages it received can't open
+  // new connections. Usually a thread ends at once, but the machine may be busy.
   static constexpr base::TimeDelta kMaxClosingTime = base::Seconds(3);
   static constexpr int kMostOfOneUser = 64;
   static constexpr size_t kMostTogether = 256;
@@ -103,9 +103,10 @@ class Closings {
   std::multimap<uid_t, Closing> begun_;
 };
 
-// Waits for the client's next message and passes it on through `to`, but only with those handles
-// that are memory files. Returns false if the port has to end. `packet` then contains the
-// descriptors of the last message.
+// Waits for the client's next message and passes it on through `to`, without the handles that
+// aren't memory files. Returns false if the port has to be closed, for example because such a
+// handle was left out, or because another process has sent the message. In that case, `packet`
+// contains the descriptors of the last message.
 bool PassOn(const base::ScopedMachReceiveRight& from, const base::ScopedMachSendRight& to,
             const AuditToken& caller, Packet* packet) {
   pollfd ends[] = {{from.get(), POLLIN, 0}, {to.get(), 0, 0}};

@@ -16,9 +16,9 @@
 // the process was killed.
 //
 // To prevent this, each port for an untrusted user has a thread with its own table of descriptors
-// (base/core/descriptor_table.h). This thread receives what the user sends. The kernel closes
-// everything in the thread's table when the thread ends. If a file never closes, only this one
-// thread remains of the process, without the process's memory.
+// (base/core/descriptor_table.h). This thread receives what the user sends. When the thread ends,
+// the kernel closes everything in the thread's table. If that blocks for ever, only this thread
+// hangs, and it keeps neither the process's memory nor its port names and file locks in use.
 //
 // All other threads must never close the last copy of a socket to which an untrusted user can send
 // files. `CloseOnOwnThread` closes such sockets for them.
@@ -32,14 +32,15 @@ bool IsUntrustedUser(uid_t user);
 // from `BootstrapAccept`. The server has to send `send` to the client, and then receives the
 // client's messages from `receive`.
 //
-// - If another process than the client sends a message, the port ends: receiving returns
-//   `kPeerGone`.
-// - Handles must be memory files. A message with another handle arrives without it, so receiving
-//   returns `kMalformed`. Then the port ends.
-// - `MachMessage::sender` is always this process, because a thread of this process receives the
-//   messages first and passes them on.
+// A new thread of this process receives the messages first, and passes them on to `receive`:
 //
-// Blocks until this thread has started. Returns false and creates nothing if the process has no
+// - If a process other than the client sends a message, the port ends: receiving returns
+//   `kPeerGone`.
+// - All handles must be memory files. If a message contains another handle, receiving returns
+//   `kMalformed`, and then the port ends.
+// - `MachMessage::sender` is always this process.
+//
+// Blocks until the new thread has started. Returns false and creates nothing if the process has no
 // free descriptors, or the kernel can't start a thread.
 [[nodiscard]] bool CreateMachPortForUntrustedPeer(const base::ScopedMachSendRight& caller,
                                                   base::ScopedMachReceiveRight* receive,

@@ -100,9 +100,9 @@ TEST_CHILD(SendFiles) {
   return 0;
 }
 
-// Connects many times, and sends a file over each connection before the server accepts it, which
-// isn't allowed. Then writes to the file. If the file is on a `SilentDisk`, closing it now blocks
-// for ever, even for a process that has never received it.
+// Connects many times, and sends a file over each new connection, which clients aren't allowed to
+// do. Then writes to the file. If the file is on a `SilentDisk`, closing one of these connections
+// now blocks for ever, even in a process that hasn't received the file.
 TEST_CHILD(LeaveFilesInCalls) {
   const base::ScopedFD written(open(argv[1].c_str(), O_RDWR | O_CLOEXEC));
   for (int i = 0; i < std::stoi(argv[2]); ++i) {
@@ -202,9 +202,9 @@ TEST(UntrustedPeerPortTest, HearsNobodyButTheCaller) {
   EXPECT_EQ(ReceiveMachMessage(connection.from_caller, &message), MachResult::kPeerGone);
 }
 
-// A file system of a hostile user, with a file that can't be closed. If a test starts child
-// processes that use this file, it must destroy this object before them: a child can't end while it
-// waits for the file system.
+// A file system of a hostile user. Closing the file at `path()` blocks until this object is
+// destroyed. If child processes use the file, a test must destroy this object before the `Child`
+// objects, whose destructors wait until the processes have ended.
 struct UnclosableFiles {
   std::string path() const { return directory / "file"; }
 

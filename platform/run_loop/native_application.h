@@ -22,8 +22,8 @@ class NativeApplication {
   // The object is created on first use and never destroyed.
   static NativeApplication& Shared();
 
-  // Waits for events and sends them, until `Stop` is called. Must not be called while it is already
-  // running.
+  // Takes events from the queue and calls `SendEvent` for each of them, until `Stop` is called.
+  // Runs the thread's run loop before each event. Must not be called again before it has returned.
   void Run();
   // Makes `Run` return after the current event. Has no effect if `Run` isn't running.
   void Stop();

@@ -7,8 +7,8 @@ namespace {
 
 using base::TimeTicks;
 
-// Calls `function` for each member of a map. `function` may add and remove members. So the iterator
-// may become invalid, and the next member is looked up by its key.
+// Calls `function` for each member of a map. `function` may add and remove members, which can make
+// the iterator invalid. So each next member is found by the key of the one before it.
 void ForEach(const auto& members, auto function) {
   for (auto entry = members.begin(); entry != members.end();) {
     const auto place = entry->first;

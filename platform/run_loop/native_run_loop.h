@@ -34,8 +34,10 @@ class NativeRunLoop {
   static const std::shared_ptr<NativeRunLoop>& Current();
 
   // Runs until the handler of a source has been called, or until `deadline`. A timer that fires
-  // doesn't end the run. Unless a source is signalled or the deadline has passed, the loop reports
-  // `kBeforeWaiting` to its observers, even if a timer is already due and the loop won't sleep.
+  // doesn't end the run.
+  //
+  // Before the loop sleeps, it reports `kBeforeWaiting` to its observers. They also get this report
+  // if the loop won't sleep, because a timer is already due.
   void RunOnce(base::TimeTicks deadline = base::TimeTicks::Max());
 
   // If the loop sleeps, wakes it up to check its sources again.

@@ -377,8 +377,8 @@ TEST_F(CodeSignatureTest, TheLastByteOfALargeProgramCounts) {
   EXPECT_EQ(Check(folder_ / "tool").status, kChanged);
 }
 
-// Reading a large program takes long. If every program was read, any user could keep a service busy
-// that checks the programs of its clients.
+// Any user can make a service check a program, and reading a large program takes long. So a program
+// must not be read unless a trusted seal lists it.
 TEST_F(CodeSignatureTest, AProgramIsReadOnlyIfATrustedSealNamesIt) {
   const auto count_read_bytes = [] {
     return std::stoll(ReadFile("/proc/thread-self/io").substr(std::string_view("rchar: ").size()));

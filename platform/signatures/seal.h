@@ -59,7 +59,7 @@ std::string WriteStatement(const SealStatement& statement);
 std::optional<SealStatement> ReadStatement(std::string_view bytes);
 
 // Returns the description of the open file `fd`. Returns std::nullopt if it isn't a regular file,
-// can't be read, or is too large for a program.
+// can't be read, or is larger than 2 GiB.
 std::optional<std::string> DescribeFile(int fd);
 
 // Describes all files in `bundle` except its seal. Returns std::nullopt if a file can't be

@@ -16,7 +16,7 @@ struct CertificateRequest {
   std::vector<std::string> fields;
   time_t valid_from;
   time_t valid_until;
-  // Tests set other values, to check that such certificates are refused.
+  // Tests set other values, and check that the certificate is then refused.
   const char* curve = "P-256";
   const char* purpose = "codeSigning";
 };

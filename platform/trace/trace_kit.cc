@@ -59,8 +59,8 @@ void AddToTrace(uint64_t trace_number, std::string_view packet) {
 
 }  // namespace
 
-// Writes the packets of one thread for one trace. `StopTrace` doesn't touch this object, so the
-// thread can still be writing a packet at that moment.
+// Writes the packets of one thread for one trace. `StopTrace` doesn't touch this object, because
+// the thread may be writing a packet at the same time.
 class TraceWriter {
  public:
   static TraceWriter& ForCurrentThread(uint64_t trace_number) {
