@@ -35,8 +35,8 @@ inline constexpr BufferId kPrimaryBufferId{0};
 inline constexpr BufferId kNullBufferId{~uint64_t{0}};
 
 // If both nodes of a link have `kCapabilityLocalIds`, each node takes the ids of new sublinks and
-// buffers from its own counters. The node on side B then sets this bit in its ids, so that they
-// differ from those of side A.
+// buffers from its own counters. To avoid equal ids, the node on `LinkSide::kB` sets this bit in
+// the ids that it takes.
 inline constexpr uint64_t kSideBIdBit = uint64_t{1} << 63;
 
 constexpr SublinkId NextSublinkId(SublinkId id) { return SublinkId{static_cast<uint64_t>(id) + 1}; }

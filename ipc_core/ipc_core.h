@@ -13,7 +13,7 @@
 //   route      Connects two portals, over as many node links as needed.
 //   portal     One end of a route. The portal at the other end is its peer.
 //   parcel     One message: bytes and attached handles, which are portals and boxes.
-//   box        Lets something that isn't a portal be attached to a parcel.
+//   box        Contains an object that isn't a portal, so that a parcel can carry the object.
 //   trap       Calls a function of the application once when a portal changes.
 //   broker     A node that names other nodes and introduces them to each other.
 //   driver     The functions through which the core uses the operating system.
@@ -112,7 +112,8 @@ struct IpcCoreDriver {
   // - `kAborted`: the object can be serialized, but `transport` is `kInvalidDriverHandle`.
   // - `kInvalidArgument`: the object can't be serialized for any transport.
   // - Any other error: `transport` can't carry this object, so the core sends the object through
-  //   the broker. The core finds this out by a call without buffers.
+  //   the broker. To find out whether `transport` can carry an object, the core calls this function
+  //   without buffers.
   Result (*Serialize)(DriverHandle handle, DriverHandle transport, uint32_t flags,
                       const void* options, void* data, size_t* num_bytes, DriverHandle* handles,
                       size_t* num_handles);
@@ -426,8 +427,8 @@ Result IpcCoreGetApi(IpcCoreApi* api);
 
 // Returns true while this process still forwards parcels for portals that it has closed, merged or
 // sent to another node. If the process exits during this time, parcels that it has put on these
-// portals may be lost. The forwarding ends by itself after some messages to and from the other
-// nodes, which the driver must still deliver.
+// portals may be lost. To end the forwarding, the nodes exchange some more messages, which the
+// driver must still deliver.
 bool HasUnfinishedRoutes();
 
 static_assert(sizeof(SharedMemoryInfo) == 16 && sizeof(TransportActivityOptions) == 16 &&

@@ -20,8 +20,8 @@ enum class LinkType : uint32_t {
   kBridge = 3,
 };
 
-// Returns true if the link leads outward, toward the portal at the other end of the route. Inbound
-// parcels arrive over outward links.
+// Returns true if the link leads outward, toward the portal at the other end of the route. The
+// parcels from that portal arrive over this link.
 constexpr bool IsOutward(LinkType type) {
   return type == LinkType::kCentral || type == LinkType::kPeripheralOutward;
 }

@@ -51,8 +51,9 @@ class DriverObject {
   // Returns the sizes of the buffers that `Serialize` needs. The object must not be empty.
   SerializedDimensions GetSerializedDimensions(const DriverTransport& transport) const;
 
-  // Serializes the object into `data` and `handles`, which then own it, and makes this
-  // `DriverObject` empty. Returns false and changes nothing if the object can't be serialized.
+  // Turns the driver's object into `data` and `handles`, from which `Deserialize` can recreate it,
+  // and makes this `DriverObject` empty. Returns false and changes nothing if the object can't be
+  // serialized.
   [[nodiscard]] bool Serialize(const DriverTransport& transport, std::span<uint8_t> data,
                                std::span<DriverHandle> handles);
 

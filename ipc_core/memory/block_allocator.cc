@@ -10,7 +10,7 @@ namespace {
 // The list of free blocks. The first 32 bits of block 0 and of every free block are a header:
 //
 //   upper 16 bits  The distance to the next free block, minus 1. So in a region of zeros, each
-//                  block is already linked to the next. Block 0 ends the list.
+//                  block is already linked to the next. The last free block is linked to block 0.
 //   lower 16 bits  In block 0: the number of changes of the list. Because of this number, a
 //                  compare-and-swap fails if the list has changed in the meantime, even if the
 //                  same block is at its front again. Unused in other blocks.

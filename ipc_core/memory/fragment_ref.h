@@ -16,8 +16,8 @@ class NodeLinkMemory;
 // node then creates its `FragmentRef` from the descriptor.
 //
 // A fragment is pending as long as its memory hasn't arrived on this node. During that time, this
-// node can't change the reference count, so copying or destroying a `FragmentRef` leaves it as it
-// is.
+// node can't access the reference count, so copying or destroying a `FragmentRef` doesn't change
+// the count.
 class FragmentRef {
  public:
   FragmentRef();

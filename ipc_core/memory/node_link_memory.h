@@ -55,7 +55,7 @@ class NodeLinkMemory : public base::RefCountedThreadSafe<NodeLinkMemory> {
   // later requests for a buffer fail.
   void SetNodeLink(base::scoped_refptr<NodeLink> link);
 
-  // Returns the first of `count` consecutive ids that neither node has used yet.
+  // Reserves `count` consecutive ids that neither node has used yet, and returns the first of them.
   SublinkId AllocateSublinkIds(size_t count);
   BufferId AllocateBufferId();
 
@@ -67,7 +67,7 @@ class NodeLinkMemory : public base::RefCountedThreadSafe<NodeLinkMemory> {
   Fragment AllocateFragment(size_t size);
   // Allocates a block of at least `size` bytes. If none is free, allocates the largest free block
   // that is smaller. Uses only blocks of 4096 bytes or more. Returns null if none of these is free,
-  // or if `size` is 2048 or less.
+  // or if `size` bytes would fit into a smaller block.
   Fragment AllocateFragmentBestEffort(size_t size);
   // Frees a block, whichever of the two nodes has allocated it.
   bool FreeFragment(const Fragment& fragment);
@@ -111,7 +111,7 @@ class NodeLinkMemory : public base::RefCountedThreadSafe<NodeLinkMemory> {
   FragmentRef NewRouterLinkStateIfRoom();
   DriverMemoryMapping MapBlockBuffer(size_t block_size, const DriverMemory& memory);
 
-  // The steps in which a buffer is added, in their order.
+  // The steps of adding a buffer, in the order in which they run.
   void StartGrowth(base::scoped_refptr<NodeLink> link, size_t block_size);
   void OnMemoryAllocated(base::scoped_refptr<NodeLink> link, size_t block_size,
                          DriverMemory memory);

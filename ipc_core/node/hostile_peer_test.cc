@@ -399,8 +399,8 @@ TEST(UntrustedPeerTest, ParcelsShareTheBudgetWithWhatTheDriverHolds) {
 TEST(UntrustedPeerTest, ABorrowedNameTakesNothingFromItsOwner) {
   Scene scene(0);
   const auto owners_link = LinkBetween(scene.server, scene.client);
-  // The client, which owns the name, connects a second time, now as an untrusted peer. The server
-  // must still find the first connection by this name.
+  // The client connects a second time, now as an untrusted peer with the same node name. If the
+  // server looks for the client by this name, it must still find the first link.
   const auto borrowed =
       scene.network.Connect(scene.server, scene.client, kConnectNodeToUntrustedPeer);
   Put(borrowed.portal_b, "hello");
@@ -438,8 +438,9 @@ TEST(UntrustedPeerTest, IsNeitherFoundNorAskedNorGivenOthersRoutes) {
   Close(stays);
 }
 
-// If each of two portals were in a parcel that waits in the other portal's queue, they would keep
-// each other alive forever, together with the blobs in these parcels.
+// An untrusted peer could send portal A in a parcel for portal B, and portal B in a parcel for
+// portal A. If these parcels waited in the portals' queues, the portals would keep each other alive
+// forever, together with the blobs in the parcels.
 TEST(UntrustedPeerTest, CannotPutPortalsIntoEachOther) {
   const auto portal_on = [](Scene& s, msg::DeliverParcel params, uint64_t new_sublink) {
     s.Send({.params = params,

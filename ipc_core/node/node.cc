@@ -300,8 +300,8 @@ void Node::AcceptIntroduction(NodeLink& broker, LinkRef link) {
 
 void Node::NotifyIntroductionFailed(NodeLink& broker, const NodeName& name) {
   if (type_ == NodeType::kBroker) return StopWaitingFor(broker, name);
-  // A non-broker asks only its own broker, so there is no other broker to try. `broker` may be a
-  // different one, to which the node's own broker has passed the request on.
+  // A non-broker asks only its own broker, so there is no other broker to try. The rejection may
+  // come from a different broker, to which the node's own broker has passed the request on.
   FinishIntroduction(name, nullptr);
 }
 

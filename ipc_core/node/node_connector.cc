@@ -285,8 +285,8 @@ bool AreValidFlags(NodeType type, uint32_t flags) {
       flags & (kConnectNodeToBroker | kConnectNodeInheritBroker | kConnectNodeShareBroker);
   if (role == kConnectNodeToBroker) return true;
   if (type == NodeType::kBroker) return role == 0;
-  // Both roles lead to a referral. After a referral, other nodes can find the new node by its name,
-  // which must be impossible for an untrusted peer.
+  // With either of these roles, a broker gets to know the new node, and other nodes can then find
+  // the new node by its name. This must be impossible for an untrusted peer.
   return (role == kConnectNodeInheritBroker || role == kConnectNodeShareBroker) &&
          !(flags & kConnectNodeToUntrustedPeer);
 }
@@ -341,9 +341,9 @@ uint32_t NodeConnector::num_initial_portals() const {
 }
 
 bool NodeConnector::Start() {
-  // The first message of the handshake must be sent before the transport is activated. After that,
-  // a message from the other node can create the new link at any time, and the link may send
-  // messages at once.
+  // The first message of the handshake must be sent before the transport is activated. Once the
+  // transport is active, a message from the other node can create the new link, which may send
+  // messages at once. These must not overtake the first message of the handshake.
   if (Connect() && transport().Activate(this) == Result::kOk) return true;
   Fail();
   return false;

@@ -31,8 +31,8 @@ TEST(NodeConnectorTest, EveryKindOfHandshakeJoinsTheInitialPortals) {
     if (seed % 2) network.StartThreads(2);
     const Handle broker = network.AddBroker();
     const Handle child = network.AddNonBroker();
-    // The first connection is a referral. It begins before the referring node is connected to its
-    // broker.
+    // In the first connection, `child` asks its broker to accept the other non-broker. The test
+    // begins this before `child` itself is connected to its broker.
     const TestNetwork::Connection connections[] = {
         network.Connect(child, network.AddNonBroker()),
         network.Connect(broker, child),

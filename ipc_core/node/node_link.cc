@@ -11,9 +11,9 @@
 namespace ipc_core {
 namespace {
 
-// A link remembers the ids of its removed sublinks as ranges, which are separated by existing
-// sublinks and by ids that were never used. It keeps at most one range for each existing sublink,
-// and this many more.
+// `RetiredSublinks` stores the ids of removed sublinks as ranges. The ids of existing sublinks lie
+// in the gaps between the ranges, and so do ids that were never used. A link allows one range for
+// each existing sublink, and this many more for the gaps of unused ids.
 constexpr size_t kMaxUnusedIdGaps = 10'000;
 
 // Each `TellRouter` function passes one kind of message to the router for which the message has
@@ -156,9 +156,9 @@ bool NodeLink::MayBypassTo(const NodeName& target) const {
 }
 
 bool NodeLink::CanBeBypassTargetFor(const NodeLink& inward) const {
-  // If both links of the proxy lead to the same node, that node looks for both sublinks on
-  // `inward`, because the request to bypass the proxy arrives over `inward`. So the proxy's outward
-  // link must be a sublink of `inward`, too.
+  // The request to bypass the proxy goes over `inward`. If both links of the proxy lead to the same
+  // node, that node looks for the proxy's outward sublink on `inward`, too. So the outward sublink
+  // must really belong to `inward`.
   return this == &inward || (IsListed() && !inward.is_untrusted_peer() &&
                              remote_node_name() != inward.remote_node_name());
 }

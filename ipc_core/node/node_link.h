@@ -137,9 +137,9 @@ class NodeLink final : public NodeMessageListener {
   std::optional<Sublink> GetSublink(SublinkId sublink);
   base::scoped_refptr<Router> GetRouter(SublinkId sublink);
 
-  // Delivers the parcels that arrived for `sublink` before it was added. If they came from an
-  // untrusted peer, they were already dropped. Otherwise, the untrusted peer could send two
-  // portals, each in a parcel that waits for the other portal. Nothing would ever free these
+  // Delivers the parcels that arrived for `sublink` before it was added. Parcels from an untrusted
+  // peer aren't kept for this, but dropped at once. If they were kept, the peer could send two
+  // portals, each in a parcel that waits for the other portal, and nothing would ever free these
   // parcels.
   void DeliverParkedParcels(SublinkId sublink);
 
@@ -148,9 +148,8 @@ class NodeLink final : public NodeMessageListener {
   void AddUser() { ++num_users_; }
   void RemoveUser();
 
-  // Counts memory and file descriptors that this process holds for the remote node. If an untrusted
-  // peer then exceeds its limits, ends the link and returns std::nullopt. Other nodes have no
-  // limits.
+  // Counts memory and file descriptors that this process holds for the remote node. If the remote
+  // node is an untrusted peer and then exceeds its limits, ends the link and returns std::nullopt.
   std::optional<UntrustedPeerCharge> Hold(size_t bytes, size_t descriptors);
 
   // ---- Sending ----
