@@ -255,8 +255,8 @@ class NodeLink final : public NodeMessageListener {
   bool AcceptBypassLink(Router* router, SublinkId new_sublink, const FragmentDescriptor& state,
                         SequenceNumber inbound_sequence_length);
 
-  // The steps from a received message to the router (node_link_parcels.cc), in the order in which
-  // they run. Each returns false to reject the message.
+  // The steps that bring a received parcel to its router (node_link_parcels.cc), in the order in
+  // which they run. A step that returns false rejects the message.
   bool OnDeliverParcel(NodeMessage& message);
   bool OnDeliverParcelDriverObjects(NodeMessage& message);
   bool RebuildAttachments(NodeMessage& message, Parcel& parcel);

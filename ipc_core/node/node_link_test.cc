@@ -169,9 +169,10 @@ TEST_F(NodeLinkTest, AParcelOfWhichTwoPartsNeedTheBrokerBreaksOnlyItsOwnRoute) {
   network_.DeliverAll();
   Put(near, "two parts", {BoxObject(box()), box()});
   Put(direct.portal_a, "on the same link");
-  // `direct.end_b` was an end of the transport between the two non-brokers. The referral has turned
-  // this transport into the new node's connection to the broker. While this connection is paused,
-  // everything that the sender sends directly arrives before what the broker passes on.
+  // First deliver what `receiver_` sends directly to the new node, and only then what it sends
+  // through the broker. `direct.end_b` is the new node's end of the transport to the broker. This
+  // transport connected the two non-brokers at first, but `receiver_` has passed its own end on to
+  // the broker.
   network_.SetPaused(direct.end_b, true);
   network_.DeliverAll();
   network_.SetPaused(direct.end_b, false);
@@ -272,7 +273,7 @@ TEST(RetiredSublinksTest, RemembersIdsOfBothSidesUpToANumberOfGapsEach) {
   expect(true, {0, 3, 5, kSideBIdBit, kLast});
   expect(false, {1, 4, kSideBIdBit - 1, kLast - 1});
 
-  // When the gap between two ranges is filled, they become one range, which makes room for another.
+  // Filling the gap between two ranges joins them, which makes room for another range.
   add({4, 1, 2, 7, 9});
   expect(true, {0, 1, 2, 3, 4, 5, 7, 9});
   add({11});

@@ -286,8 +286,8 @@ TEST(NodeTest, ADisplacedLinkServesItsRoutesAndEndsWithTheLast) {
   const Connection newer = nodes.Join(a, b);
   EXPECT_TRUE(nodes.Carries(older.portal_a, older.portal_b));
 
-  // The displaced link can't be found by name, but a portal can still move over it to the other
-  // node and back.
+  // The nodes now find only the newer link when they look for each other by name. But a portal can
+  // still move over the older link to `b` and back.
   const auto [stays, moves] = OpenPortals(a);
   const Handle back =
       nodes.Move(nodes.Move(moves, older.portal_a, older.portal_b), older.portal_b, older.portal_a);
@@ -314,9 +314,9 @@ TEST(NodeTest, ARouteIsDisconnectedRatherThanJoinedToTheWrongLink) {
     Connection back = nodes.Join(a, b);
     if (!over_older) std::swap(out, back);
 
-    // Each link numbers its sublinks separately. So this route has the same sublink id on the link
-    // `back` as the route that moves below has on the link `out`. The nodes must not confuse the
-    // two routes.
+    // Each link numbers its sublinks separately. So the route from `bystander` to `its_peer` gets
+    // the same sublink id on the link `back` that the route from `stays` to `moves` gets on the
+    // link `out`. The nodes must not confuse these two routes.
     const auto [bystander, its_peer] = OpenPortals(a);
     const Handle moved_peer = nodes.Move(its_peer, back.portal_a, back.portal_b);
     const auto [stays, moves] = OpenPortals(a);

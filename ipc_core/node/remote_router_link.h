@@ -77,8 +77,9 @@ class RemoteRouterLink final : public RouterLink {
 
   bool SendWithSubparcels(Parcel& parcel);
   // Sends one part of a parcel. `params` identifies the parcel and the part. `has_relayed_part`
-  // tells whether driver objects of an earlier part were sent through the broker, and is set to
-  // true if those of this part are. Returns false if the part can't be sent.
+  // tells whether driver objects of an earlier part were sent through the broker. The function sets
+  // it to true if it sends driver objects of this part through the broker. Returns false if the
+  // part can't be sent.
   bool SendPart(Parcel& part, msg::DeliverParcel params, bool& has_relayed_part);
 
   const base::scoped_refptr<NodeLink> node_link_;

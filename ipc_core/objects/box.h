@@ -12,8 +12,8 @@
 
 namespace ipc_core {
 
-// Lets an object that isn't a portal be attached to a parcel. May be used by only one thread at a
-// time.
+// Contains an object that isn't a portal, so that a parcel can carry the object. May be used by
+// only one thread at a time.
 class Box final : public APIObject {
  public:
   static constexpr ObjectKind kKind = ObjectKind::kBox;

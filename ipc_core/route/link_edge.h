@@ -24,9 +24,10 @@ class LinkEdge {
   RouterLink* retiring_link() const { return retiring_ ? retiring_->link.get() : nullptr; }
   bool is_retiring() const { return retiring_.has_value(); }
 
-  // Parcels with numbers below a certain length still use the retiring link. There is one length
-  // for parcels to the neighbour (`to`), and one for parcels from the neighbour (`from`). The
-  // `awaits` functions return true if a link is retiring and the length isn't known yet.
+  // The retiring link still carries the parcels whose sequence numbers are below a limit, which is
+  // called its length. There is one length for parcels to the neighbour (`to`), and one for parcels
+  // from the neighbour (`from`). The `awaits` functions return true if a link is retiring and the
+  // length isn't known yet.
   bool awaits_length_to() const { return retiring_ && !retiring_->length_to; }
   bool awaits_length_from() const { return retiring_ && !retiring_->length_from; }
   bool awaits_both_lengths() const { return awaits_length_to() && awaits_length_from(); }
