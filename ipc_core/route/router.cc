@@ -26,11 +26,11 @@ base::scoped_refptr<RouterLink> TakeOnlyLink(LinkEdge& edge) {
 
 // Returns true if a parcel that came over `retired_link` still waits in the queue, because an
 // earlier parcel is missing. A correct neighbour sends all parcels before its link retires, so only
-// a malicious one causes this.
+// a malicious neighbour causes this.
 //
-// The route must then be disconnected. The waiting parcel could contain the very portal that is now
-// this portal's peer. The two would then keep each other alive forever, even after the neighbour's
-// process has ended.
+// The route must then be disconnected. The waiting parcel could contain the portal that has become
+// this portal's peer. Without a disconnection, the two portals would keep each other alive forever,
+// even after the neighbour's process has ended.
 bool HasLeftAGap(RouterLink* retired_link, const ParcelQueue& queue) {
   const RemoteRouterLink* link = retired_link ? retired_link->GetRemoteLink() : nullptr;
   return link && link->highest_received() > queue.current_length();
@@ -250,10 +250,10 @@ void Router::ReceiveLinkDisconnected(const RouterLink& link) {
     RouterLink* retiring_link = outward_edge_.retiring_link();
     if (retiring_link == &link) {
       // `link` leads to a proxy that is being bypassed. The proxy's process may exit as soon as it
-      // has forwarded everything, so the route stays connected if no parcel is missing. This router
-      // may learn that only later, when its new neighbour has told how many parcels came through
-      // the proxy. But if this router is being bypassed itself, it gets no new neighbour, and
-      // disconnects the route at once.
+      // has forwarded everything, so the end of this link is harmless if no parcel is missing. This
+      // router may find that out only later, when its new neighbour tells it how many parcels went
+      // through the proxy. But if this router is being bypassed itself, it gets no new neighbour,
+      // and disconnects the route at once.
       const bool is_being_bypassed =
           inward_edge_ ? inward_edge_->is_retiring() : bridge_edge_ && bridge_edge_->is_retiring();
       may_be_complete =
@@ -392,9 +392,9 @@ void Router::Perform(FlushWork& work) {
     if (work.final_outbound_length) {
       work.dead_outward_link->SendRouteClosed(*work.final_outbound_length);
     } else if (!work.dead_outward_link->GetRemoteLink()) {
-      // Usually, the neighbour is closed and ignores this message. But if another node has sent a
-      // false closure over a link that was retiring, the neighbour is still open, and would wait
-      // forever without this message.
+      // Usually, the neighbour is already closed and ignores this message. But a malicious node may
+      // have reported a closure over this router's previous outward link, although the neighbour is
+      // still open. The neighbour would then wait forever without this message.
       work.dead_outward_link->SendRouteDisconnected();
     }
     work.dead_outward_link->Deactivate();

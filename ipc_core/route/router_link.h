@@ -29,9 +29,9 @@ class RouterLink : public base::RefCountedThreadSafe<RouterLink> {
   virtual LinkType GetLinkType() const = 0;
 
   // Returns the state that the two routers of a central link share. Returns null for a peripheral
-  // link, and while the shared memory that contains the state hasn't arrived yet. In these cases,
-  // functions that use the state return false. Only `MarkOwnSideStable` is remembered, and takes
-  // effect when the state arrives.
+  // link, and also for a central link until the shared memory that contains the state has arrived.
+  // While there is no state, the link can't be locked. But `MarkOwnSideStable` can already be
+  // called, and takes effect when the state arrives.
   virtual RouterLinkState* GetSharedState() const = 0;
 
   // Returns the neighbour if it is on this node and hasn't deactivated its side. Otherwise returns

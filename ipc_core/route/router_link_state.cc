@@ -9,8 +9,8 @@ constexpr uint32_t kBothStable = State::kSideAStable | State::kSideBStable;
 constexpr uint32_t kLocked = State::kLockedBySideA | State::kLockedBySideB;
 
 // How many times a function tries to change `status_`. Correct neighbours change `status_` only a
-// few times during the life of a link. If so many attempts fail, the other process changes it all
-// the time to keep this thread busy.
+// few times during the life of a link. If so many attempts fail, the other process must be changing
+// `status_` all the time to keep this thread busy.
 constexpr int kMaxSwaps = 100;
 
 constexpr uint32_t StableBit(LinkSide side) {

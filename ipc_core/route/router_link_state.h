@@ -42,8 +42,8 @@ class RouterLinkState {
   [[nodiscard]] bool TryLockForBypass(LinkSide side, const NodeName& requester);
   void Unlock(LinkSide side);
 
-  // Returns true if `side` was marked as waiting and can lock the link now. Removes the mark, and
-  // the caller must then wake the router on `side`.
+  // If `side` is marked as waiting and can lock the link now, removes the mark and returns true.
+  // The caller must then wake the router on `side`.
   [[nodiscard]] bool ClearWaitingIfStable(LinkSide side);
 
   // Returns true if the router opposite to `side` has locked the link with `TryLockForBypass`, and

@@ -7,8 +7,8 @@ namespace {
 
 using enum LinkSide;
 
-// The test compares numbers instead of constants, because other processes use these numbers in
-// shared memory.
+// The test compares with numbers instead of the constants. Processes with another version of this
+// code use the same numbers in shared memory, so the numbers must not change.
 TEST(RouterLinkStateTest, OneSideLocksOnceBothAreStable) {
   RouterLinkState state;
   EXPECT_FALSE(state.TryLock(kA));

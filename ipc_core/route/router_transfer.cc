@@ -146,9 +146,10 @@ void Router::StartProxying() {
   {
     base::AutoLock hold(lock_);
     departure = std::move(departure_);
-    // A route that is still connected needs the proxy. If the route was disconnected before
-    // `DescribeForTransfer`, the inward edge is retiring, and the proxy is needed to forward the
-    // unread parcels. If the route was disconnected later, no proxy is needed.
+    // This router stays as a proxy if the route is still connected. It also does so if the route
+    // was disconnected before `DescribeForTransfer`: the inward edge is then retiring, and the
+    // proxy forwards the parcels that the application hasn't read. If the route was disconnected
+    // later, no proxy is needed.
     is_attached = departure->inward_link && !outbound_parcels_.final_length() &&
                   (!is_disconnected_ || inward_edge_->is_retiring());
     if (is_attached) inward_edge_->SetCurrentLink(departure->inward_link);
