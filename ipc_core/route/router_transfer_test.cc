@@ -405,8 +405,9 @@ TEST_F(RouterTransferTest, LyingNeighbourHarmsOnlyItsOwnLink) {
     network_.DeliverAll();
     const auto link = LinkBetween(liar, a_);
 
-    // Sends the untrusted node portals that leave different routers behind: a bridge, proxies whose
-    // peer is on this node, and a proxy whose peer is on a third node.
+    // Sends portals to the untrusted node. They leave different kinds of routers behind on this
+    // node: a bridge, proxies whose peer is on this node, and a proxy whose peer is on a third
+    // node.
     const auto [merged, inner] = Open(a_);
     const auto [first, second] = Open(a_);
     const auto [third, far] = Open(a_);

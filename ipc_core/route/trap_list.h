@@ -53,8 +53,8 @@ class TrapList {
   [[nodiscard]] uint32_t Add(const TrapConditions& conditions, TrapEventHandler handler,
                              uint64_t context, const PortalStatus& status);
 
-  // Both functions fire the traps whose conditions are now true, in the order in which they were
-  // installed.
+  // These two functions fire the traps whose conditions are now true, in the order in which the
+  // traps were installed.
   void NotifyStatusChange(const PortalStatus& status, PendingTrapEvents& events);
   void NotifyNewLocalParcel(const PortalStatus& status, PendingTrapEvents& events);
 

@@ -66,8 +66,8 @@ class ArrayView {
 // parameters name exists, and no driver object is named by two fields.
 class NodeMessage {
  public:
-  // The highest number of bytes in one array. The process is terminated if a larger one is
-  // requested.
+  // The highest number of bytes in one array. If a larger array is requested, the process is
+  // terminated.
   static constexpr size_t kMaxArrayBytes = size_t{1} << 30;
 
   // Creates an empty message for one of the `Parse` functions.
