@@ -310,9 +310,9 @@ TEST_F(IpcCoreTest, MergeJoinsThePeersOfUnusedPortals) {
   EXPECT_EQ(Api().MergePortals(c, b_, 0, nullptr), kFailedPrecondition);
   ASSERT_EQ(EndGet(b_, lent, kEndGetAbort), kOk);
 
-  // Close `a_` while the parcel "early" still waits at `b_`. The route of `d` then can't be
-  // shortened to lead directly to `a_`. So the merged portals `b_` and `c` must forward the parcel
-  // to `d` themselves.
+  // `MergePortals` connects the peers of `c` and `b_`, which are `d` and `a_`. But `a_` is closed
+  // before that, while the parcel "early" still waits at `b_`. So `b_` and `c` must forward this
+  // parcel to `d`.
   CloseA();
   ASSERT_EQ(traps_.Add(c, "merged", {.flags = kTrapDead}), kOk);
   ASSERT_EQ(Api().MergePortals(c, std::exchange(b_, d), 0, nullptr), kOk);

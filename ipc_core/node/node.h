@@ -75,12 +75,12 @@ class Node final : public APIObject {
   std::optional<NodeConnection> GetConnection(const NodeName& name);
   base::scoped_refptr<NodeLink> GetLink(const NodeName& name);
 
-  // Passes the link to the broker to `callback` as soon as there is one. Passes null if the broker
-  // can't be reached, or if the node shuts down first.
+  // Calls `callback` with the link to the broker as soon as there is one. Calls it with null if the
+  // broker can't be reached, or if the node shuts down first.
   void WaitForBrokerLink(LinkCallback callback);
 
-  // Passes the link to the node `name` to `callback`. If there is none, asks the brokers for an
-  // introduction first.
+  // Calls `callback` with the link to the node `name`. If there is no such link, asks the brokers
+  // for an introduction first.
   void EstablishLink(const NodeName& name, LinkCallback callback);
 
   // Adds the link that a handshake has created. If the link leads to a broker and this node isn't a

@@ -213,7 +213,7 @@ class NodeLink final : public NodeMessageListener {
     std::map<const Router*, size_t> num_sublinks_by_router;
     std::map<SublinkId, std::vector<std::unique_ptr<Parcel>>> parked_parcels;
     std::map<uint64_t, ReferralCallback> referrals;
-    // The callbacks that wait for shared memory of a certain size, oldest first.
+    // Maps a size to the callbacks that wait for shared memory of this size, oldest first.
     std::map<uint32_t, std::deque<base::OnceCallback<void(DriverMemory)>>> memory_requests;
   };
 

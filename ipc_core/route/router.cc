@@ -86,8 +86,9 @@ Router::MultiLock::~MultiLock() {
 Router::Router() : APIObject(kKind) {}
 
 Router::~Router() {
-  // Another thread may have added a trap while the portal was being closed, and may now be removing
-  // that trap. So the traps are removed under the lock.
+  // Closing a portal has already removed its traps. But another thread may have added a trap after
+  // that, and may be removing the trap right now. So the remaining traps are removed under the
+  // lock.
   PendingTrapEvents events;
   base::AutoLock hold(lock_);
   traps_.RemoveAll(events);

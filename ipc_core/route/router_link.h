@@ -61,7 +61,8 @@ class RouterLink : public base::RefCountedThreadSafe<RouterLink> {
   virtual void AllocateParcelStorage(size_t num_bytes, bool allow_partial, Parcel& parcel) = 0;
 
   virtual void SendParcel(std::unique_ptr<Parcel> parcel) = 0;
-  // Tells the neighbour that this side sends no more than `sequence_length` parcels in all.
+  // Tells the neighbour that the route was closed on this side, after `sequence_length` parcels in
+  // all.
   virtual void SendRouteClosed(SequenceNumber sequence_length) = 0;
   virtual void SendRouteDisconnected() = 0;
 
@@ -69,9 +70,9 @@ class RouterLink : public base::RefCountedThreadSafe<RouterLink> {
   // `Flush` function and returns true.
   virtual bool WakeOtherSideIfWaiting() = 0;
 
-  // The messages that shorten a route. `Router` has a function for each of them, which explains it:
-  // see `Router::ReceiveBypassRequest` and the functions after it. A link within a node needs none
-  // of these messages.
+  // These functions send the messages that shorten a route. `Router::ReceiveBypassRequest` and the
+  // functions after it receive these messages, and explain them. A link within a node needs none of
+  // these messages.
   virtual void RequestPeerBypass(const NodeName& target_node, SublinkId target_sublink) = 0;
   virtual void SendStopProxying(SequenceNumber inbound_length, SequenceNumber outbound_length) = 0;
   virtual void SendProxyStopping(SequenceNumber inbound_length) = 0;

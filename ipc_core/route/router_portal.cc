@@ -111,8 +111,8 @@ std::unique_ptr<Parcel> Router::AllocateOutboundParcel(size_t num_bytes, bool al
   return parcel;
 }
 
-// Attaches `objects` to the parcel and sends it. `objects` holds one more reference to each of the
-// objects in `handles`.
+// Attaches `objects` to the parcel and sends it. `objects` are the objects that `handles` identify.
+// Consumes the handles only if the parcel is sent.
 Result Router::SendWithAttachments(std::unique_ptr<Parcel> parcel, Parcel::Objects objects,
                                    std::span<const Handle> handles) {
   parcel->SetObjects(std::move(objects));

@@ -176,8 +176,8 @@ TEST_F(RouterTransferTest, EndOfALinkThatHasRetiredBreaksNothing) {
   router.ReceiveRouteDisconnected(link->GetLinkType(), link.get());
   ExpectJoined(staying, back);
 
-  // The end of the old link must also be ignored while the portal moves on, and its previous router
-  // still forwards parcels.
+  // `staying` must also ignore the end of its old link while its peer moves again. No link state is
+  // free for a new link, so the peer's previous router still forwards parcels at that time.
   network_.RefuseMemory(true);
   const std::vector<FragmentRef> taken = TakeFreeLinkStates(LinkBetween(a_, b_)->memory());
   network_.RefuseMemory(false);

@@ -8,8 +8,8 @@ namespace {
 
 constinit thread_local bool is_within_api_call = false;
 
-// Returns the conditions of the trap that are true. `occasion` is a condition that is true only at
-// this moment, or 0.
+// Returns the conditions of the trap that are true. `occasion` is `kTrapNewLocalParcel` if a parcel
+// has just arrived, and otherwise 0.
 uint32_t SatisfiedFlags(const TrapConditions& conditions, const PortalStatus& status,
                         uint32_t occasion) {
   uint32_t holding = occasion;
