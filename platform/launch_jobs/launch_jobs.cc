@@ -259,8 +259,9 @@ bool InstallHourlyJob(JobDomain domain, std::string_view label,
   const JobFiles files(manager, label, JobTrigger::kTimer);
   std::string timer;
   const bool was_there = base::ReadFileToString(files.trigger, &timer);
-  // `InstallHourlyJob` creates the link before the timer, and `StopJob` deletes the timer before
-  // the link. So if there is a timer without a link, somebody has disabled the job with systemctl.
+  // A symbolic link enables the job. `InstallHourlyJob` creates this link before the timer, and
+  // `StopJob` deletes the timer before the link. So if there is a timer without a link, somebody
+  // has disabled the job with systemctl.
   const bool is_disabled = was_there && !base::IsLink(files.link);
   const bool is_masked = IsMasked(files.trigger);
   if (!manager.MakeDirectory(files.link.DirName()) ||
@@ -297,8 +298,9 @@ bool StopJob(JobDomain domain, std::string_view label, JobTrigger trigger) {
   const bool was_there = base::PathExists(files.trigger);
   bool stopped =
       !manager.IsRunning() || !was_there || manager.Control({"stop", files.trigger_name});
-  // Delete the trigger before the link. In the reverse order, a process that is killed in between
-  // would leave a trigger without a link, and the job would look as if somebody had disabled it.
+  // Delete the trigger before the symbolic link that enables it. In the reverse order, a process
+  // that is killed in between would leave a trigger without a link, and the job would look as if
+  // somebody had disabled it.
   for (const base::FilePath& path :
        {files.trigger, files.link, files.stamp, DraftOf(files.trigger)}) {
     stopped &= DeleteForGood(path);

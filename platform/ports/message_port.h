@@ -70,10 +70,10 @@ class MachSender {
 // `handles` contains empty ones. Otherwise nothing was sent, and `handles` is unchanged. An empty
 // handle can't be sent.
 //
-// An unprivileged user can only have a limited number of descriptors in messages that weren't
-// received yet, in all ports together: as many as this process may open (RLIMIT_NOFILE). Each
-// handle is one descriptor, and bytes beyond 16 KiB need another one. At the limit, sending fails
-// at once with ETOOMANYREFS, until some messages have been received.
+// The kernel limits how many descriptors an unprivileged user can have in messages that weren't
+// received yet, in all ports together. The limit is the number of descriptors that this process may
+// open (RLIMIT_NOFILE). Each handle is one descriptor, and bytes beyond 16 KiB need another one. At
+// the limit, sending fails at once with ETOOMANYREFS, until some messages have been received.
 MachResult SendMachMessage(const base::ScopedMachSendRight& to, uint32_t id,
                            std::span<const uint8_t> bytes, std::span<MachHandle> handles = {},
                            base::TimeDelta timeout = base::TimeDelta::Max(),
