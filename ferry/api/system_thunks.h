@@ -7,16 +7,16 @@
 
 namespace ferry {
 
-// The functions of the Ferry C API. The layers above use the IPC core only through this table of
-// function pointers. ferry/core implements the functions. Programs call them as `FerryClose` and so
-// on (ferry/public/c/system/thunks.h).
+// The functions of the Ferry C API. The layers above ferry/core use the IPC core only through this
+// table of function pointers. ferry/core implements the functions. Programs call them as
+// `FerryClose` and so on (ferry/public/c/system/thunks.h).
 //
 // Unless a function's comment says otherwise, these rules hold:
 // - The functions are thread-safe and don't block.
 // - They return kInvalidArgument if a handle is null or of the wrong kind, or if a required pointer
 //   is null.
 // - Options may be null.
-// - Handles that are passed to a function are consumed only if it succeeds.
+// - Handles that are passed to a function are consumed only if the function succeeds.
 struct SystemThunks {
   uint64_t size;
 
@@ -85,8 +85,8 @@ struct SystemThunks {
   // private copy, which the sender can't change.
   //
   // The caller becomes the owner of the handles. If an earlier call has already taken them, returns
-  // kNotFound. `*handle_count` is the room in `handles`, and receives the number of handles. If
-  // there is too little room, returns kResourceExhausted.
+  // kNotFound. `*handle_count` must be the size of the array `handles`, and receives the number of
+  // handles. If the array is too small, returns kResourceExhausted.
   FerryResult (*GetMessageData)(FerryMessageHandle message, const Options* options, void** buffer,
                                 uint32_t* byte_count, FerryHandle* handles, uint32_t* handle_count);
 

@@ -50,9 +50,9 @@ using Signals = uint32_t;
 inline constexpr Signals kSignalReadable = 1;
 inline constexpr Signals kSignalWritable = 2;
 inline constexpr Signals kSignalPeerClosed = 4;
-// New bytes have arrived at the consumer of a data pipe since it last read.
+// New bytes have arrived since the consumer of the data pipe last read from it.
 inline constexpr Signals kSignalNewDataReadable = 8;
-// kSignalPeerRemote and kSignalQuotaExceeded are never satisfied.
+// `SignalsState::satisfied` never contains these two signals.
 inline constexpr Signals kSignalPeerRemote = 16;
 inline constexpr Signals kSignalQuotaExceeded = 32;
 

@@ -21,8 +21,8 @@ namespace {
 using platform::MachHandle;
 using platform::MachResult;
 
-// The result of sending if this user has too many file descriptors in messages that weren't
-// received yet.
+// The error that sending returns if this user has too many file descriptors in messages that
+// haven't been received yet.
 constexpr auto kTooManyInFlight = static_cast<MachResult>(ETOOMANYREFS);
 constexpr base::TimeDelta kPause = base::Milliseconds(10);
 
@@ -49,8 +49,8 @@ class ChannelMac::RunningChannels
     }
     for (const auto& [channel, reference] : channels) channel->FinishShutDown();
     // Tell the delegates, or they would keep their channels for ever. Do so only after all channels
-    // are closed. Otherwise, the core would report the end of one connection to the peers of the
-    // others.
+    // are closed. Otherwise, the core would use the channels that are still open to report that
+    // other connections have ended.
     for (const auto& [channel, reference] : channels) channel->Fail(ChannelError::kDisconnected);
   }
 

@@ -141,9 +141,10 @@ void DataPipeEnd::Close() {
   control = std::move(control_);
 }
 
-// Reads the notices that wait in the control portal, and updates `ring_`. A notice is removed from
-// the portal only after `ring_` was updated. So when a thread finds no notice in the portal,
-// `ring_` is up to date, whatever other threads are doing.
+// Reads the notices that wait in the control portal, and updates `ring_`. A notice says how many
+// bytes the other end has written or read. It is removed from the portal only after `ring_` was
+// updated. So when a thread finds no notice in the portal, `ring_` is up to date, whatever other
+// threads are doing.
 void DataPipeEnd::ReadNotices() {
   const base::scoped_refptr<ControlPortal> portal = control();
   ipc_core::PortalStatus status;

@@ -81,7 +81,7 @@ struct FerryTrap::Trigger : base::RefCountedThreadSafe<Trigger> {
             .signals_state = state};
   }
 
-  // Returns whether the trigger's condition is met, or can't be met any more.
+  // Returns whether `event` says that the trigger's condition is met, or can't be met any more.
   bool IsDecided(const TrapEvent& event) const {
     return event.result != FerryResult::kOk || (signals & event.signals_state.satisfied);
   }

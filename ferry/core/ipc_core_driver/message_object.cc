@@ -127,8 +127,8 @@ FerryResult MessageObject::Serialize() {
   std::exchange(serializer_, nullptr)(reinterpret_cast<FerryMessageHandle>(this), context);
   if (destructor) destructor(context);
   // The core calls `SerializeForBox` several times, but only the first call may serialize the
-  // message. The later calls recognize by the buffer that this was done. So even an empty message
-  // needs a buffer.
+  // message. If there is a buffer, the later calls know that the message is already serialized. So
+  // even an empty message needs a buffer.
   if (!buffer_) Reallocate(kMinCapacity);
   return FerryResult::kOk;
 }

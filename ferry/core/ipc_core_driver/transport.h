@@ -75,8 +75,8 @@ class Transport : public DriverObject<Transport, DriverObjectType::kTransport>,
   // platform handle. `bytes` must have the size that `GetSerializedObjectSize` returns.
   static size_t GetSerializedObjectSize(const DriverObjectBase& object);
   static PlatformHandle SerializeObject(DriverObjectBase& object, std::span<uint8_t> bytes);
-  // Creates an object from what came over this transport. Returns kUnimplemented if objects of that
-  // type can't be sent.
+  // Creates an object from the bytes and handles that came over this transport. Returns
+  // kUnimplemented if objects of that type can't be sent.
   ipc_core::Result DeserializeObject(std::span<const uint8_t> bytes,
                                      std::vector<PlatformHandle> handles,
                                      base::scoped_refptr<DriverObjectBase>* object) const;

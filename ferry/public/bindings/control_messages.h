@@ -9,8 +9,8 @@
 #include "base/functional/callback.h"
 #include "ferry/public/message/message_receiver.h"
 
-// Control messages, with which one end of a pipe asks the other for example for the version of its
-// interface. Every endpoint answers them by itself, whatever its interface is.
+// Control messages. For example, one end of a pipe can ask the other end for the version of its
+// interface. Every endpoint answers these messages by itself, whatever its interface is.
 namespace ferry {
 
 class InterfaceEndpointClient;

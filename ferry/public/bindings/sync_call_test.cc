@@ -129,8 +129,9 @@ TEST_F(SyncCallTest, TheDisconnectHandlerWaitsForATask) {
 }
 
 TEST_F(SyncCallTest, AReplyUnderAnotherNameIsNeverRead) {
-  // Neither reply may be used for the call of `Next`. Because of its name, the first one is
-  // validated as a reply of `NextAlone`. The second one isn't validated at all.
+  // `Next` has the number 0. A reply with the name 1 is validated as a reply of `NextAlone`, and a
+  // reply with the name `kControlRunName` isn't validated at all. So neither may be used as a reply
+  // of `Next`.
   for (const uint32_t name : {1u, kControlRunName}) {
     const ScopedHandle peer = outer_.BindNewPipeAndPassReceiver().PassPipe();
     WriteWords(peer, Header(name, kFlagIsResponse | kFlagIsSync, 1) + Words{16, 0, 7, 0});

@@ -53,8 +53,8 @@ class Connector final : public MessageReceiver {
                       bool allow_woken_up_by_others);
 
   // Writes a message to the pipe. Returns false if the connection has ended or the pipe refuses the
-  // message. If the peer has closed the pipe, drops the message, but still returns true: the
-  // connection hasn't ended until the last messages of the peer have been read.
+  // message. If the peer has closed the pipe, drops the message but returns true, because the
+  // connection ends only when the last messages of the peer have been read.
   bool Accept(Message* message) override;
 
   // Holds back incoming messages and the error handler until `ResumeIncomingMethodCallProcessing`
@@ -72,7 +72,7 @@ class Connector final : public MessageReceiver {
   // Closes the pipe at once, and lets the error handler run in a later task.
   void RaiseError();
 
-  // From now on, each message that arrives contains a weak reference to `group`. If the connector
+  // From now on, each message that arrives gets a weak reference to `group`. If the connector
   // already had a group, the old group becomes the parent of `group`.
   void SetConnectionGroup(ConnectionGroup::Ref group);
 

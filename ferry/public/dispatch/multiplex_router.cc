@@ -387,7 +387,7 @@ void MultiplexRouter::RunPostedTasks() {
 
 bool MultiplexRouter::DispatchIncomingMessage(Message& message, DispatchPermission permission,
                                               base::SequencedTaskRunner* current_runner) {
-  // A synchronous wait has already taken the message out of the queue.
+  // If the message is null, a synchronous wait has already taken it out of the queue.
   if (message.IsNull()) return true;
   if (PipeControlMessageHandler::IsPipeControlMessage(message)) {
     Deliver(message, nullptr);

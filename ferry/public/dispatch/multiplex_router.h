@@ -54,7 +54,7 @@ class MultiplexRouter final : public AssociatedGroupController,
       ScopedMessagePipeHandle pipe, RouterMode mode, bool set_namespace_bit,
       base::scoped_refptr<base::SequencedTaskRunner> task_runner, const char* interface_name);
 
-  // From now on, each message that arrives contains a weak reference to `group`.
+  // From now on, each message that arrives gets a weak reference to `group`.
   void SetConnectionGroup(ConnectionGroup::Ref group);
 
   // Closes the pipe. Clients that are still attached are notified in later tasks.

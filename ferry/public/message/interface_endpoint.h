@@ -123,8 +123,8 @@ class AssociatedGroupController : private base::RefCountedThreadSafeBase {
   void Release() const;
 
   // Returns the id that stands for `handle_to_send` in a message, if the handle doesn't belong to a
-  // pipe yet. Here, all handles belong to a pipe from the beginning, so the result is always
-  // `kInvalidInterfaceId`.
+  // pipe yet. In this program, every handle belongs to a pipe from the beginning. So the result is
+  // always `kInvalidInterfaceId`.
   virtual InterfaceId AssociateInterface(ScopedInterfaceEndpointHandle& handle_to_send) = 0;
 
   // Returns the handle of the endpoint `id`. Returns an invalid handle if the endpoint is closed,

@@ -55,12 +55,13 @@ class ValidationContext {
     ValidationContext& context_;
   };
 
-  // Checks the bytes in `data` and `handle_count` handles. Errors are reported to the IPC core if
-  // `message` isn't null. `description` says in these reports what was being validated. It must
-  // outlive the context.
+  // Prepares the validation of the bytes in `data` and of `handle_count` handles. Errors are
+  // reported to the IPC core if `message` isn't null. `description` says in these reports what was
+  // being validated. It must outlive the context.
   ValidationContext(std::span<const uint8_t> data, size_t handle_count, Message* message,
                     std::string_view description, ValidatorType type = ValidatorType::kUnspecified);
-  // Checks the payload and the handles of `message`, whose header must be valid.
+  // Prepares the validation of the payload and the handles of `message`, whose header must be
+  // valid.
   ValidationContext(Message* message, std::string_view description,
                     ValidatorType type = ValidatorType::kUnspecified);
   ValidationContext(const ValidationContext&) = delete;

@@ -58,7 +58,7 @@ void SyncHandleRegistry::Wait(std::span<const bool* const> should_stop) {
 // A callback may add and remove registrations. So the next callback is looked up only when the
 // previous one has returned. Callbacks that were registered meanwhile don't run.
 //
-// `event` may have been destroyed by now. This function only compares its address.
+// `event` may already have been destroyed, so this function only compares its address.
 void SyncHandleRegistry::RunEventCallbacks(base::WaitableEvent* event) {
   const EventKey last = {event, last_registration_};
   for (EventKey key = {event, 0};;) {
