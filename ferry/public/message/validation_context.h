@@ -117,7 +117,8 @@ bool ReportArrayIndexError(ValidationContext& context, ValidationError error,
 bool ReportArraySizeError(ValidationContext& context, ValidationError error,
                           const ArrayValidationInfo& info);
 
-// Reports a message that is valid, but has a value that can't be converted to its type.
+// Reports that the format of a message is valid, but that a value in it can't be converted to its
+// C++ type.
 bool ReportMessageDeserializationError(Message* message, ValidationError error,
                                        const char* interface_name, uint32_t method_ordinal,
                                        bool is_response);

@@ -33,8 +33,8 @@ constexpr uint32_t HashMethodName(std::string_view name) {
 struct MethodInfo {
   uint32_t ordinal;
   const char* name;
-  // The flags of a request. If the method can be called synchronously, these are the flags of a
-  // synchronous request.
+  // The flags of a request to this method. If the method can be called synchronously, `kFlagIsSync`
+  // is set.
   uint32_t flags;
   wire::RecordLayout params;
   // Used only if `flags` has `kFlagExpectsResponse`.
@@ -70,7 +70,7 @@ bool ValidateResponse(const MethodInfo& method, ValidationContext& context);
 Message MakeMessage(uint32_t name, uint32_t flags, const wire::RecordLayout& layout,
                     wire::FieldValues values);
 
-// Reads the payload of a validated message into `values`. If a value can't be converted to its
+// Reads the payload of a validated message into `values`. If a value can't be converted to its C++
 // type, reports that and returns false.
 bool ReadPayload(Message& message, const wire::RecordLayout& layout, wire::FieldValues values);
 
