@@ -33,8 +33,8 @@ constexpr uint32_t HashMethodName(std::string_view name) {
 struct MethodInfo {
   uint32_t ordinal;
   const char* name;
-  // The flags of a request to this method. If the method can be called synchronously, `kFlagIsSync`
-  // is set.
+  // The flags of a synchronous request to this method. If the method can't be called synchronously,
+  // the flags of an asynchronous request.
   uint32_t flags;
   wire::RecordLayout params;
   // Used only if `flags` has `kFlagExpectsResponse`.
