@@ -19,9 +19,9 @@ size_t DropUntranslatable(ByteView image, const Abs32Format& format, const Addre
   });
 }
 
-// Removes each location whose bytes overlap with those of the previous location that is kept. At
-// each location, `width` bytes contain an address. `locations` must be sorted. Returns the number
-// of removed locations.
+// Each location is the offset of an absolute address, which has `width` bytes. Removes each
+// location whose bytes overlap with those of an earlier location that isn't removed. `locations`
+// must be sorted. Returns the number of removed locations.
 size_t DropOverlapping(uint32_t width, LocationList& locations) {
   uint64_t end = 0;
   return std::erase_if(locations, [&](ImageOffset location) {

@@ -37,8 +37,8 @@ struct Abs32Format {
 LocationList CollectAbs32(ReferenceReader& relocations, ByteView image, const Abs32Format& format,
                           const AddressMap& map);
 
-// Reads the absolute addresses whose location is in `locations` and in [lo, hi). Skips values that
-// aren't addresses in the image. All arguments must outlive the reader.
+// Reads the absolute addresses whose location is in `locations` and in [lo, hi). Skips numbers that
+// aren't addresses inside the program. All arguments must outlive the reader.
 class Abs32Reader : public ReferenceReader {
  public:
   Abs32Reader(ByteView image, const Abs32Format& format, const LocationList& locations,
@@ -80,7 +80,7 @@ class Abs32GapScanner {
   LocationList::const_iterator next_abs32_;
   LocationList::const_iterator abs32_end_;
   const uint32_t abs32_width_;
-  // The next gap can't begin before this offset.
+  // The next part without absolute addresses can't begin before this offset.
   size_t gap_begin_;
   const size_t region_end_;
 };

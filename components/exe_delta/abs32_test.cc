@@ -71,8 +71,8 @@ class FixedReader : public ReferenceReader {
 };
 
 TEST(CollectAbs32Test, KeepsAddressesOfTheImage) {
-  // All bytes of the image are 0x10, except those at 0x20 and 0x21. So nearly everywhere, 4 bytes
-  // are the address 0x10101010, which lies in the image. The address at 0x20 lies outside.
+  // All bytes of the image are 0x10, except those at 0x20 and 0x21. So the address at most offsets
+  // is 0x10101010, which lies in the image. The address at 0x20 doesn't lie in the image.
   std::vector<uint8_t> image(0x30);
   for (size_t i = 0; i < image.size(); i += 2) {
     MutableByteView(image).Write<uint16_t>(i, i == 0x20 ? 0x5000 : 0x1010);

@@ -71,8 +71,8 @@ AddressMapStatus AddressMap::Initialize(std::vector<AddressMapUnit> units) {
   by_rva_ = units;
 
   // Two units can have the same offset if one of them has no bytes in the file. The loop below
-  // accepts such a pair only if the unit without bytes comes first. That is the case if it has the
-  // lower address: `units` is sorted by address, and a stable sort keeps this order.
+  // accepts such a pair only if the unit without bytes comes first. This unit must therefore have
+  // the lower address: `units` is sorted by address, and a stable sort keeps this order.
   std::ranges::stable_sort(units, {}, &AddressMapUnit::offset_begin);
   uint32_t offset_end = 0;
   for (const AddressMapUnit& unit : units) {

@@ -33,8 +33,7 @@ class ArmRel32Test : public ::testing::Test {
     }
   }
 
-  // Returns the locations of the branches in a section from `begin` to `end`, which can be any part
-  // of `kCode`.
+  // Searches the part of `kCode` from `begin` to `end` for branches, and returns their locations.
   std::vector<LocationList> Collect(ArmCode code, ImageOffset begin, ImageOffset end,
                                     const LocationList& abs32_locations = {}) {
     std::vector<LocationList> locations(code == ArmCode::kArm64 ? 3 : 5);

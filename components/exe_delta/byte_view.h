@@ -149,8 +149,8 @@ class BufferCursor {
   [[nodiscard]] bool ReadSleb128(int32_t& out);
   [[nodiscard]] bool SkipLeb128();
 
-  // Skips bytes until the cursor's offset in `image` is a multiple of `alignment`. Skips nothing if
-  // it already is. The cursor must read a part of `image`. Returns false if too few bytes are left.
+  // Skips bytes until the cursor's offset in `image` is a multiple of `alignment`. The cursor must
+  // read a part of `image`. Returns false if too few bytes are left.
   [[nodiscard]] bool AlignTo(ByteView image, size_t alignment);
 
  private:

@@ -36,7 +36,7 @@ Bytes PatchWith(const std::function<void(ElementStreams&)>& change) {
   return PatchOf({element});
 }
 
-// Returns a patch with a valid element, after writing `value` at `offset`.
+// Takes a valid patch, writes `value` at `offset`, and returns the result.
 template <typename T>
 Bytes PatchWithValue(size_t offset, T value) {
   Bytes patch = PatchOf({GoodElement()});

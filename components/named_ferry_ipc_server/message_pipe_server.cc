@@ -9,7 +9,8 @@
 namespace ferry {
 namespace {
 
-// The limit for open descriptors may be as low as 256, but a single message can contain 1024.
+// Raises this process's limit for open descriptors. The limit may be as low as 256, but a single
+// message can contain 1024 descriptors.
 void RaiseDescriptorLimit() {
   rlimit limit;
   if (getrlimit(RLIMIT_NOFILE, &limit) != 0) return;

@@ -27,9 +27,9 @@ struct NamedServerOptions {
   // later pipe of the invitation.
   std::variant<UseIsolatedConnection, uint64_t, std::string> message_pipe_id;
   uint32_t extra_invitation_flags = 0;
-  // An open port that already has the name `server_name`, if there is one. The server uses it only
-  // when it is started for the first time. In all other cases, the server creates a port with this
-  // name itself, as soon as no other process has the name.
+  // An open port that already has the name `server_name`, if there is one. The server uses this
+  // port only at its first start. In all other cases, the server creates a port with this name
+  // itself, as soon as no other process has the name.
   base::ScopedMachReceiveRight port = base::ScopedMachReceiveRight();
 };
 

@@ -34,9 +34,9 @@ class NamedFerryIpcServer {
 
   virtual ~NamedFerryIpcServer() = default;
 
-  // Makes the server take its name a little later. If another process has the name, the server
-  // waits until the name is free. Also raises this process's limit for open descriptors as far as
-  // possible. Does nothing if the server is already started.
+  // Starts the server, which takes its name in the background. If another process has the name, the
+  // server waits until the name is free. Also raises this process's limit for open descriptors as
+  // far as possible. Does nothing if the server is already started.
   void StartServer() { pipe_server_.StartServer(); }
 
   // Disconnects all clients at once, and releases the name a little later. The server can be

@@ -47,7 +47,7 @@ using Lengths = Ranges<4>;
 using Distances = Ranges<2>;
 
 constexpr int kDistanceSymbols = 30;
-// The greatest length has a symbol of its own, after those for ranges.
+// The greatest length has a symbol of its own, which comes after the symbols for ranges.
 constexpr int kLongestSymbol = 285;
 constexpr uint32_t kLongest = 255;
 

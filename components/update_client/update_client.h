@@ -85,9 +85,9 @@ class UpdateClient : public base::RefCountedThreadSafe<UpdateClient> {
   // is an installation. Ends with `kUpdateInProgress` if `IsUpdating(id)` is true.
   //
   // The returned closure cancels the installation. It may be run at any time and any number of
-  // times. `done` runs in any case. It gets `kUpdateCanceled` if the installation was cancelled
-  // before its first step. If it is cancelled later, the application fails, and its `ZnxUpdateItem`
-  // has the error. Once the package is complete, the installation can't be cancelled any more.
+  // times. `done` runs in any case, with `kUpdateCanceled` if the installation was cancelled before
+  // its first step. After a later cancellation, the application fails, and its `ZnxUpdateItem` has
+  // the error. Once the package is complete, the installation can't be cancelled any more.
   virtual base::RepeatingClosure Install(const std::string& id, ZnxDataCallback data_callback,
                                          ZnxStateChangeCallback state_callback, bool is_foreground,
                                          Callback done) = 0;

@@ -23,16 +23,16 @@ std::string DescribeGroups(Disassembler& disassembler);
 
 // Checks readers and writers for each group of references:
 //
-// - Readers return the references sorted by location, and the same ones if the image is read in
-//   pieces.
+// - Readers return the references sorted by location. If the image is read in pieces, they return
+//   the same references.
 // - If writers replace the targets of all references and then restore them, the image is the same
 //   as before.
 // - A reference that would extend beyond the end of the image isn't written.
 void ExpectReferencesCanBeWrittenBack(ByteView image, ExecutableType type);
 
 // Checks that the disassembler finds all relocations (the first group of references) and the
-// absolute addresses that they list (the second group). `addresses` must contain the place of each
-// absolute address in memory, as llvm-readobj prints it.
+// absolute addresses that they list (the second group). `addresses` must contain the addresses that
+// llvm-readobj prints for the relocations.
 void ExpectRelocatedAddresses(ByteView image, ExecutableType type, uint32_t address_width,
                               uint64_t image_base, std::vector<Rva> addresses);
 

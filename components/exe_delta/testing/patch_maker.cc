@@ -101,8 +101,9 @@ class Matcher {
            std::equal(&old_[source], &old_[source] + kSeedLength, &new_[position]);
   }
 
-  // Looks in the old image for the `kSeedLength` tokens that begin at `position` in the new image,
-  // and returns where they begin. First tries the place that continues the last piece in `found`.
+  // Searches the old image for the `kSeedLength` tokens that begin at `position` in the new image,
+  // and returns their position in the old image. First tries the place that continues the last
+  // piece in `found`.
   std::optional<size_t> FindSeed(size_t position, const std::vector<Equivalence>& found) const {
     if (!found.empty()) {
       const size_t source = found.back().src_end() + (position - found.back().dst_end());

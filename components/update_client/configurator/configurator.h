@@ -59,7 +59,7 @@ class Configurator : public base::RefCountedThreadSafe<Configurator> {
   virtual std::optional<bool> IsManagedMachine() const = 0;
   virtual base::scoped_refptr<NetworkFetcherFactory> FetcherFactory() = 0;
   virtual std::unique_ptr<ProtocolHandlerFactory> GetProtocolHandlerFactory() const = 0;
-  // Must never return null. The object must live as long as the configurator.
+  // Must never return null. The returned object must live as long as the configurator.
   virtual UpdateClientPersistedDataInterface* EnginePersistedData() const = 0;
 
   // The following two functions return the addresses for update checks. The second one is called

@@ -33,7 +33,8 @@ enum class DownloaderKind : int32_t {
 class ZnxDownloader : public base::RefCountedThreadSafe<ZnxDownloader> {
  public:
   struct Result {
-    // 0, a `ZnxDownloaderError`, an HTTP status or a network error.
+    // 0 if the download has succeeded. Otherwise a `ZnxDownloaderError`, an HTTP status or a
+    // network error.
     int32_t error = 0;
     int32_t extra_code1 = 0;
     // The downloaded file, or empty after an error. The caller must delete the file, and then also

@@ -53,9 +53,10 @@ class Component {
   // state machine has ended. Must not be called again before that.
   void Handle(base::OnceClosure done);
 
-  // Passes the part of the server's response that is about this application, or null if there is
-  // none. If the update check has failed for the application, `error` is the reason. Must be called
-  // in the state `kChecking`, before `Handle`. Posts `done` when `Handle` may be called.
+  // Sets the result of the update check. `answer` is the part of the server's response that is
+  // about this application, or null if there is none. If the update check has failed for the
+  // application, `error` is the reason. Must be called in the state `kChecking`, before `Handle`.
+  // Posts `done` when `Handle` may be called.
   void SetUpdateCheckResult(const AppResult* answer, const CategorizedError& error,
                             base::OnceClosure done);
 

@@ -12,7 +12,7 @@
 // Functions for both kinds of requests to the update server: update checks and pings.
 namespace update_client {
 
-// Collects what both kinds of requests say about an application, from its record and from the
+// Collects what update checks and pings say about an application, from its record and from the
 // persisted data.
 ProtocolAppParams DescribeApp(const Configurator& config, const ZnxComponent& record);
 

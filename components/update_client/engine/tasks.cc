@@ -47,8 +47,8 @@ void TaskUpdate::Cancel() {
 }
 
 void TaskUpdate::OnEngineDone(UpdateClientError error) {
-  // The closure keeps the state callback of the request alive. That callback often owns an object
-  // that owns this task, which would be a reference cycle.
+  // Drops the closure, because it keeps the state callback of the request alive. That callback
+  // often owns an object that owns this task, so there would be a reference cycle.
   cancel_closure_ = base::DoNothing();
   TaskComplete(error);
 }

@@ -22,8 +22,9 @@
 namespace update_client {
 
 // Makes the update check of one request: asks the server about all applications that the caller has
-// described by a `ZnxComponent`. Stores the error, or what the response says about the day and
-// about each application's cohort, in the persisted data.
+// described by a `ZnxComponent`. Stores the result in the persisted data: the error or, after a
+// success, the server's day number and the cohort of each application (see
+// persisted_data_interface.h).
 //
 // The addresses of the server are tried one after another. After a failed transfer, the next
 // address is tried unless the server has asked for a pause. Applications that require encryption

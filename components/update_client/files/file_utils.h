@@ -12,7 +12,7 @@
 // it is tried up to five times at intervals of one second.
 namespace update_client {
 
-// The traits of the thread pool tasks that call these functions.
+// The traits of the thread pool tasks that call the functions of this file.
 inline constexpr base::TaskTraits kFileTaskTraits = {base::MayBlock(),
                                                      base::TaskPriority::kUserVisible,
                                                      base::TaskShutdownBehavior::kSkipOnShutdown};

@@ -16,7 +16,8 @@ namespace update_client {
 
 // Dates are day numbers that the update server defines. This value means that the date isn't known.
 inline constexpr int32_t kDateUnknown = -2;
-// The install date of a new application. The next update check replaces it with the day's number.
+// The install date of a new application. The next update check replaces it with the number of the
+// current day.
 inline constexpr int32_t kDateFirstTime = -1;
 
 using ActiveBitsCallback = base::OnceCallback<void(const std::set<std::string>& active_ids)>;

@@ -66,8 +66,9 @@ class NetworkFetcher {
   // file can't be written. After a failure, the caller must delete the incomplete file.
   //
   // The returned closure cancels the download: the transfer ends immediately, and the completion
-  // callback gets a network error unless it has already run. The closure must be run on this
-  // sequence. It may be run after the fetcher was destroyed, and needn't be run at all.
+  // callback gets a network error unless it has already run. The closure must be run on the
+  // sequence that has called this function. It may be run after the fetcher was destroyed, and
+  // needn't be run at all.
   virtual base::OnceClosure DownloadToFile(const GURL& url, const base::FilePath& path,
                                            int64_t max_size,
                                            ResponseStartedCallback response_started,

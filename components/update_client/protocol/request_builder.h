@@ -30,9 +30,9 @@ struct ProtocolRequestParams {
   std::string download_preference;
   std::optional<bool> domain_joined;
   ProtocolAttributes additional_attributes;  // Sent without any checks.
-  // Describes another updater. The keys are "name", "version", the numbers "laststarted",
-  // "lastchecked" and "updatepolicy", and the flags "ismachine" and "autoupdatecheckenabled". A
-  // flag must be "0" or "1"; otherwise the process ends.
+  // Describes another updater on the same machine. The keys are "name", "version", the numbers
+  // "laststarted", "lastchecked" and "updatepolicy", and the flags "ismachine" and
+  // "autoupdatecheckenabled". A flag must be "0" or "1"; otherwise the process ends.
   std::map<std::string, std::string> updater_state;
 };
 
