@@ -16,14 +16,15 @@ namespace {
 
 constexpr char kLauncher[] = "TarvelBrowserUpdater.app/Contents/Helpers/launcher";
 constexpr int kRounds = 4;
-// The number of changes that `KilledSetupTest` counts in a takeover. A takeover writes the prefs,
-// replaces the link "Current", and writes the prefs again. Each of these steps creates a file or
-// link with a temporary name and then renames it, which are two changes.
+// The number of new names that appear in the install directory when a qualified version becomes the
+// active one. The version writes the prefs, replaces the link "Current", and writes the prefs
+// again. Each of these three steps makes two new names: it creates a file or link with a temporary
+// name, and then renames it.
 constexpr int kChangesOfASwap = 6;
 
-// Kills the processes after a certain number of changes. A change is a name that appears in the
-// install directory. The important steps take only milliseconds, so a kill after a random time
-// would miss them.
+// Kills the updater in the middle of its work, after a certain number of changes. A change is a new
+// name in the install directory. The important steps take only milliseconds, so a kill after a
+// random time would miss them.
 class KilledSetupTest : public ScratchMachineFixture {
  protected:
   void SetUp() override {
@@ -35,8 +36,8 @@ class KilledSetupTest : public ScratchMachineFixture {
     return machine->RunUpdater(bundle, {role}).exit_code;
   }
 
-  // Runs a command, and kills all processes when the change with the number `last_change` happens.
-  // If the command ends before that, kills them then.
+  // Runs a command, and kills all processes as soon as `last_change` new names have appeared in the
+  // install directory. If the command ends earlier, kills the remaining processes when it ends.
   void RunAndKill(const std::vector<std::string>& command, int last_change) {
     const base::ScopedFD watch(inotify_init1(IN_CLOEXEC));
     EXPECT_GE(inotify_add_watch(watch.get(), machine->InstallPath().value().c_str(),
@@ -47,8 +48,8 @@ class KilledSetupTest : public ScratchMachineFixture {
     int changes = 0;
     std::vector<pid_t> victims;
     for (bool is_time = false; !is_time;) {
-      // Finding the processes takes longer than the time between two changes. So it is done before
-      // the next change.
+      // Finding the processes takes longer than the time between two changes. So the processes are
+      // already looked up before the change that is waited for below.
       victims = machine->Processes();
       pollfd waiting[] = {{watch.get(), POLLIN}, {ended.get(), POLLIN}};
       poll(waiting, std::size(waiting), /*timeout=*/20);
@@ -70,8 +71,9 @@ class KilledSetupTest : public ScratchMachineFixture {
     return count;
   }
 
-  // Divides the changes into as many parts as there are rounds. Returns the number of a random
-  // change in the part that belongs to `round`.
+  // Returns the number of the change at which the processes are killed in this round. The number is
+  // random, but comes from the first quarter of the changes in the first round, from the second
+  // quarter in the second round, and so on.
   int DrawChange(int round, int changes) {
     return 1 + static_cast<int>((round * changes + random_() % changes) / kRounds);
   }
@@ -107,8 +109,8 @@ TEST_P(KilledSetupTest, TheNextInstallMendsAFirstOne) {
   const base::FilePath bundle = machine->MakeBundle("10.0");
   const std::vector<std::string> install = machine->UpdaterCommand(bundle, {"--install"});
   machine->PublishApp("notes", "1.0");
-  // The changes are the version's directory, the directory of crash reports, the prefs (two
-  // changes), and all changes of a takeover.
+  // A first installation creates the version's directory, creates the directory of crash reports,
+  // writes the prefs (two changes), and makes the version the active one.
   constexpr int kChanges = 4 + kChangesOfASwap;
   for (int round = 0; round < kRounds && !HasFailure(); ++round) {
     // Creates the install directory, which `RunAndKill` watches.
@@ -134,7 +136,7 @@ TEST_P(KilledSetupTest, TheNextWakeMendsASwap) {
     const std::string version = "11." + std::to_string(round);
     const base::FilePath installed = machine->InstallPath(version);
     ASSERT_EQ(Run(machine->MakeBundle(version), "--update"), 0);
-    // Makes the version qualified, so that it takes over as soon as it runs.
+    // Makes the version qualified, so that it becomes the active one as soon as it runs.
     ASSERT_EQ(machine
                   ->Run({"/bin/sh", "-c", R"(echo '{"qualified": true}' > "$0")",
                          installed.Append("prefs.json").value()})

@@ -61,10 +61,11 @@ bool UsesLibrary(const base::FilePath& process, const base::FilePath& library) {
 // Kills each `fusermount` that is about to mount something in `library`, and returns whether there
 // was one.
 //
-// `fusermount` is set-user-id root, and mounts file systems for ordinary users. It enters a folder
-// or opens a file, checks that it belongs to the user, and then mounts the file system there. A
-// user can stop it after the check, and let it go on at any later time, even when the folder or
-// file belongs to root again.
+// `fusermount` is set-user-id root, and mounts file systems for ordinary users. It enters the
+// folder where the user wants to mount, checks that the folder belongs to the user, and then mounts
+// the file system. A user can stop `fusermount` after the check, and let it continue when root owns
+// the folder again. So a user could still mount a file system on root's folder. The same is
+// possible with a file, which `fusermount` opens.
 bool KillRunningFusermounts(const base::FilePath& library) {
   bool has_killed_any = false;
   base::FileEnumerator(base::FilePath("/proc"), /*recursive=*/false,
@@ -82,7 +83,8 @@ bool KillRunningFusermounts(const base::FilePath& library) {
 
 // Takes the right to write to `entry` from everybody but root, and adds the permission bits
 // `rights`. Skips symbolic links and entries of other users. Also skips files with several hard
-// links: a user may have linked such a file from another folder, where its mode must not change.
+// links: a user may have linked a file of root from another folder into this one, and the file's
+// mode would change in both folders.
 void RestrictMode(const TreeEntry& entry, mode_t rights = 0) {
   const mode_t mode = (entry.mode & 07777 & ~mode_t{S_IWGRP | S_IWOTH}) | rights;
   const bool is_ours =
@@ -108,12 +110,12 @@ bool TakeOverFolder(const TreeEntry& entry) {
 // enter the folders.
 //
 // Begins with `top`, since another user can replace anything in a folder that they own. Makes root
-// the owner of other users' folders. Deletes other users' links and files: otherwise root would
-// create files where such a link leads, or run such a program.
+// the owner of other users' folders. Deletes other users' symbolic links and files. Otherwise root
+// could create files in the folder to which such a link leads, or run such a file as a program.
 //
-// The path of `vdadmin` contains a symbolic link to a version's bundle. If root owns such a link,
-// the function follows it, but deletes nothing in the bundle, for which `ReclaimVersions` is
-// responsible.
+// The path of `vdadmin` contains a symbolic link to a version's bundle. If root owns this link, the
+// function follows it. It deletes nothing in the bundle, because `ReclaimVersions` is responsible
+// for bundles.
 //
 // Returns whether something was deleted, so that nothing is at `place` any more.
 bool ReclaimPath(const base::FilePath& top, const base::FilePath& place, mode_t rights) {
@@ -133,18 +135,18 @@ bool ReclaimPath(const base::FilePath& top, const base::FilePath& place, mode_t 
 
 bool IsVersion(const std::string& name) { return base::Version(name).IsValid(); }
 
-// Makes root's group the group of a file that `WriteFileAtomically` has written. That function
-// keeps the group of the old file.
+// Changes the group of a file to root's. Needed after `WriteFileAtomically`, which gives the new
+// file the group of the old one.
 void TakeGroup(const base::FilePath& place) {
   const int result = lchown(place.value().c_str(), static_cast<uid_t>(-1), 0);
   PLOG_IF(ERROR, result != 0) << "Cannot set the group of " << place;
 }
 
-// Makes root the owner of the global prefs. Doesn't replace the file by a copy, because a
-// background process may write to it right now, and the copy would undo that change.
+// Makes root the owner of the global prefs. Doesn't replace the file by a copy: a background
+// process may write to the prefs while they are copied, and the copy would lack this change.
 //
-// The previous owner may still have the file open, and could change it later. The sticky bit tells
-// the next process that opens the prefs to replace the file.
+// The previous owner may still have the file open, and could change it later. So the file gets the
+// sticky bit, which tells the next process that opens the prefs to replace the file.
 void TakeOverPrefs(const TreeEntry& entry) {
   const bool is_done = fchownat(entry.fd.get(), "", 0, 0, AT_EMPTY_PATH) == 0 &&
                        chmod(entry.ProcPath().c_str(), S_ISVTX | 0644) == 0;
@@ -152,11 +154,12 @@ void TakeOverPrefs(const TreeEntry& entry) {
 }
 
 // Replaces a file in the install directory by a copy that belongs to root. Called for files that
-// other users own or could write to. They may still have the old file open, and could change it at
-// any time.
+// other users own or could write to. Such a user may still have the old file open, and could change
+// it at any time.
 //
-// Deletes the file instead if the updater can't have created it. For example, each process of the
-// updater would block at a named pipe, and would write to another place through a link.
+// Deletes what the updater can't have created, such as a named pipe, or a link that doesn't lead to
+// a version. Otherwise each process of the updater would block when it opens the pipe, and would
+// write to any file to which the link leads.
 //
 // `bytes_left` is the number of bytes that may still be copied. Once they are used up, files are
 // deleted instead. Otherwise a user could create many sparse files, which need no space, and their
@@ -211,7 +214,8 @@ void ReclaimTree(const TreeEntry& entry, const base::FilePath& place, int64_t& b
     // Root must own the folder before it changes anything in it. Otherwise the old owner could
     // replace an entry at the same time.
     if (!TakeOverFolder(entry)) return;
-    // If only the owner could read a folder, such as that of crash reports, it stays private.
+    // `TakeOverFolder` has let everybody read the folder. If only the owner could read it before,
+    // it becomes private again. The folder of crash reports is an example.
     if (const bool is_private = !(entry.mode & (S_IRWXG | S_IRWXO)); is_private)
       chmod(entry.ProcPath().c_str(), S_IRWXU);
   }
@@ -292,13 +296,13 @@ void ReclaimFolders(UpdaterScope scope) {
       LOG(WARNING) << "Unmounted what a user's program served at " << disk;
     return std::ranges::any_of(disks, covers_protected_path);
   };
-  // Until a folder belongs to root again, its owner can mount another file system there. So this is
-  // repeated until no new file system is found.
+  // Until a folder belongs to root again, its owner can mount another file system there. So these
+  // steps are repeated until no new file system is found.
   do {
     while (has_unmounted()) KillRunningFusermounts(library);
     ReclaimAll(library, paths);
-    // A killed `fusermount` may still finish its system call, and so mount the file system. So this
-    // waits until the process is gone.
+    // A killed `fusermount` may still finish the system call that mounts its file system. So this
+    // loop waits until the process is gone, and `has_unmounted` finds that file system below.
     for (int i = 0; i < 10 && KillRunningFusermounts(library); ++i)
       base::PlatformThread::Sleep(base::Milliseconds(10));
   } while (has_unmounted());

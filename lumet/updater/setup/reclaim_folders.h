@@ -9,9 +9,9 @@ namespace updater {
 // other users may have done while they could change it. Does nothing in the User scope.
 //
 // Why this is necessary: somebody may have run "chown -R" or "chmod -R g+w" on "/Library", or have
-// restored it from a backup in which it belonged to another user. For as long as that lasts,
-// another user can replace programs that root runs, put symbolic links where root writes, or mount
-// a file system of their own. They may also keep files open, and change them later. Besides, the
+// restored it from a backup in which it belonged to another user. Then this other user can replace
+// programs that root runs, put symbolic links where root writes, or mount a file system of their
+// own. They can also open files, and change them even after root owns the files again. Besides, the
 // launcher refuses to start an updater that others can change, so nothing would be updated any
 // more.
 //
@@ -23,20 +23,21 @@ namespace updater {
 // 2. It goes from "/Library" down to each folder in which root runs programs or creates files. On
 //    the way, it makes root the owner of other users' folders, and deletes other users' links and
 //    files. It takes the right to write from everybody but root.
-// 3. It does the same in the whole install directory, except that it doesn't delete all files
-//    there. What belongs to another user, or what other users could write to, is treated like this:
+// 3. It goes through everything in the install directory, and takes the right to write from
+//    everybody but root there too. What belongs to another user, or what other users could write
+//    to, is treated like this:
 //
 //      folders                become root's
 //      files                  are replaced by copies, since others may have the old ones open
-//      the global prefs       become root's. The next process that opens them replaces the file,
-//                             since a background process may be writing to it right now.
+//      the global prefs       become root's. The file isn't replaced now, since a background
+//                             process may be writing to it, but when the prefs are next opened.
 //      versions' bundles      are left to `ReclaimVersions`, which checks their signature
 //      "Current", `vdadmin`   are created again as symbolic links
 //      cloud policies,        are deleted, since root would trust them
 //      versions' prefs
 //      pipes, other links     are deleted
 //
-// 4. If a user has mounted another file system in the meantime, it begins again.
+// 4. If a user has mounted another file system in the meantime, the function begins again.
 //
 // What the caller may rely on afterwards: only root can replace or change anything in these
 // folders. But the bundles may still contain what others have put there. So the caller must call
@@ -46,8 +47,9 @@ namespace updater {
 // that user can still replace the whole folder "/Library".
 //
 // The function also lets everybody read the folders that lead to this version's launcher, even if
-// root has created them with a strict umask. It doesn't change anything else. For example, a
-// launcher that isn't set-user-id any more stays like that, since an administrator may want it so.
+// root has created them with a strict umask. It doesn't change anything else. For example, if the
+// launcher isn't set-user-id any more, the function doesn't repair this, since an administrator may
+// want it so.
 //
 // Each process of the machine's updater, except crash handlers, calls this first, before it opens
 // its log in the install directory. `DoSetup` and `InstallAfresh` call it again. Blocks.

@@ -74,18 +74,19 @@ constexpr char kWakeScript[] =
 // Other users may have owned the install directory or a folder above it, for example after a "chown
 // -R", and may have replaced programs there by their own. So the script goes through these steps:
 //
-// 1. It runs the repair program with "--test". That makes root the owner of everything again,
-//    deletes versions that others have changed (`ReclaimFolders`, `ReclaimVersions`), and ends. The
-//    variable `failure` is 0 if this has succeeded. It can fail because the repair program is
-//    missing, empty or damaged, or doesn't run on this machine any more.
-// 2. It looks for a version whose program only root can have changed. The repair program can't make
-//    sure of that in all cases. So `is_roots` checks the program and each folder above it: they
-//    must belong to root, and nobody else may write to them. Symbolic links fail this check, since
-//    their mode lets everybody write.
-// 3. If step 1 has failed, `is_roots` also requires that nothing lies on a FUSE file system, which
-//    has the type 65735546. The repair program would have unmounted the FUSE file systems of users.
-//    A user's program that serves such a file system can claim that everything there belongs to
-//    root.
+// 1. It runs the repair program with "--test". The repair program makes root the owner of
+//    everything again, deletes versions that others have changed (`ReclaimFolders`,
+//    `ReclaimVersions`), and ends. The variable `failure` is 0 if this has succeeded. It can fail
+//    because the repair program is missing, empty or damaged, or doesn't run on this machine any
+//    more.
+// 2. It looks for a version whose program only root can have changed. The repair program can't
+//    guarantee this, for example if another user owns a folder above "/Library". So `is_roots`
+//    checks the program and each folder above it: they must belong to root, and nobody else may
+//    write to them. Symbolic links fail this check, since their mode lets everybody write.
+// 3. If step 1 has failed, file systems that ordinary users serve (FUSE) may still be mounted. A
+//    user's program that serves a file system can claim that everything there belongs to root. So
+//    `is_roots` also requires that nothing lies on a file system of the type 65735546, which is
+//    FUSE.
 // 4. It runs the program that it has found, which wakes all installed versions. If that fails, it
 //    goes on with the next version.
 // 5. If no program has worked, it logs an error and fails.
@@ -113,8 +114,8 @@ base::FilePath GetRepairProgram() {
       .Append(GetExecutableRelativePath().BaseName());
 }
 
-// Waits until no other process repairs the installation. From then on, other processes have to wait
-// until the returned descriptor is closed.
+// Locks repairs of the installation, until the caller closes the returned descriptor. Waits first
+// if another process holds the lock.
 base::ScopedFD LockRepairs() {
   const base::FilePath directory = *GetLocksDirectory(UpdaterScope::kSystem);
   base::CreateReadableDirectory(directory);
@@ -170,9 +171,9 @@ int InstallWakeJob(UpdaterScope scope) {
 constexpr char kLauncher[] = "Contents/Helpers/launcher";
 constexpr mode_t kModeOfLauncher = S_ISUID | 0755;
 
-// Returns whether users other than root may have changed the bundle, or still can. That is so if
-// they own a file in it or can write to one, or if something is mounted on the bundle or on its
-// version's directory.
+// Returns whether users other than root may have changed the bundle, or still can. This is the case
+// if another user owns anything in the bundle or can write to it, or if something is mounted on the
+// bundle or on its version's directory.
 bool MayOthersHaveChanged(const base::FilePath& bundle) {
   const std::optional<TreeEntry> version = WalkTo(bundle.DirName(), LastLink::kFollow);
   const std::optional<TreeEntry> entry =
@@ -192,9 +193,12 @@ bool IsReadyToRun(UpdaterScope scope, const base::FilePath& bundle) {
          VerifyUpdaterSignature(bundle);
 }
 
-// Makes the launcher in a new copy of a bundle set-user-id root, if the bundle's signature is
-// valid. This must not be done with an installed bundle: another user may have opened its launcher
-// at a time when they could write to it, and could still change it after the signature was checked.
+// Checks the signature of a bundle's new copy, and then sets the set-user-id bit of the launcher in
+// the copy. Does nothing in the User scope.
+//
+// Must not be called for an installed bundle. Another user may still have its launcher open for
+// writing. After the signature was checked, this user could replace the launcher's content by a
+// program of their own, and that program would get the set-user-id bit.
 bool PrepareToRun(UpdaterScope scope, const base::FilePath& copy) {
   if (!IsSystem(scope)) return true;
   const base::FilePath launcher = copy.Append(kLauncher);
@@ -226,7 +230,8 @@ int InstallBundle(UpdaterScope scope) {
   if (running == base::MakeAbsoluteFilePath(*place) && IsReadyToRun(scope, *place)) return 0;
 
   const int error = CopyBundle(scope, running, *place);
-  // An empty directory would count as an installed version.
+  // Deletes the version's directory if it is empty. Otherwise it would count as an installed
+  // version.
   if (error != 0) rmdir(place->DirName().value().c_str());
   return error;
 }
@@ -242,9 +247,9 @@ bool DeleteFolder(const std::optional<base::FilePath>& folder) {
   return false;
 }
 
-// Returns the name that a directory gets before it is deleted. Its replacement is also prepared
-// under this name. The name depends only on the directory, so the next call can delete what a
-// killed process has left.
+// Returns the name to which a directory is renamed before it is deleted. `ReplaceInstallDirectory`
+// also uses this name while it prepares the new install directory. The name depends only on the
+// directory, so the next call can delete what a killed process has left.
 base::FilePath RemovedNameOf(const base::FilePath& directory) {
   return directory.DirName().Append("." + directory.BaseName().value() + ".removed");
 }
@@ -253,7 +258,8 @@ base::FilePath RemovedNameOf(const base::FilePath& directory) {
 // as crash handlers, could create new files in it while it is being deleted.
 bool MoveAndDelete(const base::FilePath& directory) {
   const base::FilePath moved = RemovedNameOf(directory);
-  // Some file systems can't rename directories. There, the directory is deleted where it is.
+  // Some file systems can't rename directories. Then the directory is deleted without being
+  // renamed.
   const bool is_moved =
       DeleteFolder(moved) && rename(directory.value().c_str(), moved.value().c_str()) == 0;
   return DeleteFolder(is_moved ? moved : directory);
@@ -277,9 +283,9 @@ bool IsNotOwnDirectory(const base::FilePath& path) {
          !(S_ISDIR(info.st_mode) && info.st_uid == geteuid());
 }
 
-// Moves the directory `fresh` to the path `old`, and what was there to the path `fresh`. On file
-// systems that can't exchange two names, this only works if `old` is a symbolic link or an empty
-// directory, which is then deleted.
+// Exchanges the directory `fresh` with what is at the path `old`. Some file systems can't exchange
+// two names. There, the function only works if `old` is a symbolic link or an empty directory, and
+// deletes it.
 bool ExchangeDirectories(const base::FilePath& fresh, const base::FilePath& old) {
   const char* const from = fresh.value().c_str();
   const char* const to = old.value().c_str();
@@ -325,8 +331,8 @@ void DeleteAllBut(std::initializer_list<base::FilePath> kept, const base::FilePa
 }
 
 int FinishSetup(UpdaterScope scope) {
-  // The crash handler creates this directory, too. But when it needs the directory, the disk may be
-  // full.
+  // The crash handler would create this directory itself if it were missing. But when a process
+  // crashes, the disk may be full.
   base::CreateDirectory(*GetCrashReportDirectory(scope));
   // A failure of `SaveRepairProgram` is only logged. Without the repair program, the hourly job
   // still works, but only runs programs that nobody but root can have changed.
@@ -368,13 +374,13 @@ int ReclaimVersions(UpdaterScope scope) {
     // already run programs from the new bundle. So this process must not replace it again.
     const base::ScopedFD lock = LockRepairs();
     if (!MayOthersHaveChanged(bundle)) continue;
-    // Only a bundle with a valid signature is copied. All others are deleted below.
+    // A bundle is copied only if its signature is valid. Otherwise the version is deleted below.
     if (VerifyUpdaterSignature(bundle)) {
       LOG(WARNING) << "A copy takes the place of " << bundle
                    << ", since others own files in it or can write them.";
       const int error = CopyBundle(scope, bundle, bundle);
-      // Others may still be able to change the new bundle: they may own a folder above it, or
-      // everything on that file system may belong to one user.
+      // Other users may still be able to change the new bundle: they may own a folder above it, or
+      // the file system may make one user the owner of all files.
       result = std::max(result, MayOthersHaveChanged(bundle) ? kErrorFailedToCopyBundle : error);
       continue;
     }
@@ -477,7 +483,8 @@ void RemoveAllElse(UpdaterScope scope, std::string_view kept_name) {
   DeleteAllBut({*GetUpdaterAppBundlePath(scope)}, version);
   const base::FilePath directory = *GetInstallDirectory(scope);
   // The application locks stay. If a background process was killed, an installer that it has
-  // started may still run and hold the lock of its application.
+  // started may still run and hold the lock of its application. If the lock's file were deleted, a
+  // second installer could change the application at the same time.
   DeleteAllBut({version, *GetCurrentLinkPath(scope), *GetAppLocksDirectory(scope),
                 directory.Append(kept_name)},
                directory);

@@ -32,15 +32,15 @@
 //                          starts.
 //   RepairVersion,         Restore what is missing or can't be used any more.
 //   RepairWakeJob
-//   InstallAfresh,         Put this version in the place of whatever is there. A recovery calls
-//   RemoveAllElse          both, in this order.
+//   InstallAfresh,         Install this version even if the installation is damaged, and delete
+//   RemoveAllElse          everything else. A recovery calls both, in this order.
 //
 // If the process is killed at any moment, each version's bundle is still complete or missing, and
 // "Current" leads to the old or to the new version. All functions can be called again after that.
 //
-// The caller must have checked that its user fits the scope, and must hold the locks that keep
-// other processes from changing the installation. Functions that return an int return 0 or an exit
-// code of the updater. All functions except `InstallCandidate` block.
+// The caller must run as the right user for the scope (see `WrongUser`), and must hold the locks
+// that keep other processes from changing the installation. Functions that return an int return 0
+// or an exit code of the updater. All functions except `InstallCandidate` block.
 namespace updater {
 
 enum SetupError : int {
@@ -83,16 +83,18 @@ int ReclaimVersions(UpdaterScope scope);
 // link "Current" if it is missing.
 //
 // In the System scope, the launcher has to be set-user-id root. Otherwise ordinary users can't
-// start the machine's updater. The launcher loses that mode if somebody changes the modes or owners
-// of everything in "/Library", or restores it from a backup. Then this function replaces the bundle
-// by a copy whose launcher has the right mode. Fails with kErrorFailedToPrepareBundle if the
+// start the machine's updater. The launcher loses the set-user-id bit if somebody changes the modes
+// or owners of everything in "/Library", or restores it from a backup. Then this function replaces
+// the bundle by a copy whose launcher has the bit. Fails with kErrorFailedToPrepareBundle if the
 // bundle's signature isn't valid.
 int RepairVersion(UpdaterScope scope, const base::Version& version);
 
 // Returns the command that the hourly job runs. It starts the first installed version that works,
-// which then wakes all versions. In the System scope, it first runs the repair program, a copy of
-// the updater's program below /var/lib that belongs to root. That makes sure that the job runs
-// nothing that other users have changed.
+// which then wakes all versions.
+//
+// In the System scope, the command first runs the repair program, a copy of the updater's program
+// below /var/lib that belongs to root. The repair program makes sure that the job runs nothing that
+// other users have changed.
 //
 // In the User scope, the user must have a home directory.
 std::vector<std::string> WakeJobCommand(UpdaterScope scope);
@@ -111,13 +113,14 @@ int RepairWakeJob(UpdaterScope scope);
 // there.
 int NewCurrent(UpdaterScope scope, const base::Version& version);
 
-// Both functions delete the directory of this process's version. They also succeed if it doesn't
-// exist.
+// Each of these two functions deletes the directory of this process's version, and also succeeds if
+// the directory doesn't exist. `UninstallThisVersion` returns an exit code.
 bool DeleteVersionedInstallDirectory(UpdaterScope scope);
 int UninstallThisVersion(UpdaterScope scope);
 
-// Deletes the directories of all other versions that still exist after these versions have run
-// their own uninstallers. Returns false if one of the directories can't be deleted.
+// Deletes the directories of all other versions. The caller must first have run the uninstallers of
+// these versions, which usually delete their own directories. Returns false if one of the
+// directories can't be deleted.
 bool DeleteOtherVersions(UpdaterScope scope);
 
 // Stops the hourly job. Has to be called before a version is deleted. Otherwise the job would try

@@ -72,9 +72,10 @@ TEST_P(SetupTest, ThePackagesScriptInstallsACandidateWhateverTheUmask) {
                 0755u);
     }
     const uid_t client = IsSystem() ? ScratchMachine::kNobody : machine->user();
-    // An ordinary user must be able to start the launcher. `machine->Run` changes the user with
-    // `setpriv`, which keeps some of root's rights until it starts a program. So `setpriv` starts
-    // `env`, and `env` starts the launcher without these rights.
+    // Checks that an ordinary user can start the launcher, for which the user must be able to enter
+    // all folders above it. `machine->Run` changes the user with `setpriv`, which keeps root's
+    // right to enter any folder until it has started a program. So `setpriv` only starts `env`, and
+    // `env` starts the launcher as an ordinary user.
     const std::vector<std::string> launch = {"/usr/bin/env", version.Append(kLauncher).value(),
                                              "--test"};
     EXPECT_EQ(machine->Run(launch, client).exit_code, 0);
@@ -110,7 +111,8 @@ TEST_P(SetupTest, SaysWhichStepFailed) {
   EXPECT_EQ(machine->InstalledVersions(), Versions());
   ASSERT_TRUE(base::DeleteFile(pipe));
 
-  // A program that isn't in a bundle must not copy the folders around it.
+  // If the program isn't in a bundle, the installation must fail, and must not copy the folders
+  // that happen to be above the program.
   const base::FilePath loose = bundle.Append("loose");
   ASSERT_TRUE(base::Move(bundle.Append("TarvelBrowserUpdater.app"), loose));
   std::vector<std::string> command = machine->UpdaterCommand(bundle, {"--update"});
@@ -158,13 +160,16 @@ TEST_P(SetupTest, ClosesWhatOthersMayWrite) {
   };
 
   open_all();
-  // Since other users can write to "Library", one of them has put links and files there, and has
-  // mounted file systems. The updater must not unmount these file systems.
+  // Mounts file systems in the install directory that the updater must not unmount, since no
+  // ordinary user's program serves them. The updater must skip them, and must still restrict the
+  // modes of everything else.
   std::list<testing::SmallDisk> disks;
   for (const char* const name : {"a", "b", "c", "d", "e", "f"}) {
     const base::FilePath disk = machine->InstallPath(name);
     ASSERT_TRUE(disks.emplace_back(disk).is_mounted() && base::SetPosixFilePermissions(disk, 0755));
   }
+  // "Library" was writable for other users. One of them has replaced the directories `shim` and
+  // `caches` by links to `victim`, and owns everything in `exchanged`.
   const base::FilePath shim =
       machine->LibraryPath("Tarvel/TarvelBrowserUpdate/TarvelBrowserUpdate.bundle");
   const base::FilePath caches = machine->LibraryPath("Caches");
@@ -173,8 +178,9 @@ TEST_P(SetupTest, ClosesWhatOthersMayWrite) {
     ASSERT_TRUE(base::DeletePathRecursively(place) && base::CreateSymbolicLink(victim, place));
   for (const base::FilePath& place : exchanged)
     ASSERT_EQ(lchown(place.value().c_str(), ScratchMachine::kNobody, 0), 0) << place;
-  // The updater writes to files with these names. Each of its processes would wait forever at the
-  // pipe, and would write to another folder through the link.
+  // Another user has replaced two files to which the updater writes. The first one is now a named
+  // pipe, at which each process of the updater would block forever. The second one is a link to a
+  // file in `victim`, to which root must not write.
   const base::FilePath pipe = machine->InstallPath("updater.log");
   const base::FilePath link = machine->InstallPath("updater_history.jsonl");
   ASSERT_TRUE(base::DeleteFile(pipe) && mkfifo(pipe.value().c_str(), 0666) == 0 &&
@@ -207,15 +213,16 @@ TEST_P(SetupTest, ClosesWhatOthersMayWrite) {
   EXPECT_EQ(machine->InstalledVersions(), Versions{"10.0"});
   EXPECT_EQ(ModeOf(machine->InstallPath("10.0").Append(kLauncher)), 04755u);
 
-  // Others could write to the version's program, and have changed it. The version is deleted,
-  // although it still belongs to root.
+  // Another user has changed the version's program while others could write to it. The version must
+  // be deleted, although the program still belongs to root.
   open_all();
   ChangeProgram(machine->InstallPath("10.0").Append(kProgram), "#!/bin/sh");
   EXPECT_EQ(Run(machine->MakeBundle("9.0"), "--install=appguid=notes"), 0);
   EXPECT_EQ(machine->InstalledVersions(), Versions{"9.0"});
 
-  // A file system that is mounted in the place of a version may be a user's own, even if it says
-  // that everything belongs to root.
+  // The directory of version 11.0 is a mount point. The updater must not trust this version,
+  // because an ordinary user's program may serve the file system, and claim that everything there
+  // belongs to root. The updater can't delete a mount point either, so it must end with an error.
   const testing::SmallDisk version(machine->InstallPath("11.0"));
   ASSERT_TRUE(version.is_mounted() &&
               base::CreateDirectory(machine->InstallPath("11.0/TarvelBrowserUpdater.app")));
@@ -243,8 +250,9 @@ TEST_P(SetupTest, GivesBackToRootWhatBecameSomebodyElses) {
     ASSERT_TRUE(base::CreateDirectory(file.DirName()) && base::WriteFile(file, "secret") &&
                 base::SetPosixFilePermissions(file, 0600));
   give_away();
-  // The other user may still have files open, so these files have to be replaced by copies. The
-  // user has also left a file that is too large to read.
+  // The user "nobody" now owns these files, and may keep them open when root owns them again. So
+  // the updater must replace them by copies. "nobody" has also created a file that is too large to
+  // copy, which must be deleted.
   const base::FilePath program = machine->InstallPath("10.0").Append(kProgram);
   const ino_t old_files[] = {StatusOf(report).st_ino, StatusOf(program).st_ino};
   const base::FilePath endless = machine->InstallPath("endless");
@@ -268,8 +276,9 @@ TEST_P(SetupTest, GivesBackToRootWhatBecameSomebodyElses) {
   EXPECT_EQ(ModeOf(report.DirName()), 0700u);
   EXPECT_FALSE(base::PathExists(endless) || base::PathExists(policies));
 
-  // The other user has changed the program. So it must not run, and the version is deleted. The
-  // user has also left very many files, of which only some are copied.
+  // The user "nobody" owns everything again, and has changed the program. So the updater must not
+  // run it, and must delete the version. "nobody" has also left 1100 empty files. Copying all of
+  // them would take too long, so some are deleted instead.
   const std::string many = machine->InstallPath("many").value();
   const std::string add_many = "mkdir \"$0\" && cd \"$0\" && touch $(seq 1100)";
   ASSERT_EQ(machine->Run({"/bin/sh", "-c", add_many, many}).exit_code, 0);
@@ -284,8 +293,8 @@ TEST_P(SetupTest, GivesBackToRootWhatBecameSomebodyElses) {
   const std::string kept = machine->Run({"/usr/bin/find", many, "-type", "f"}).output;
   EXPECT_LE(std::ranges::count(kept, '\n'), 1024);
 
-  // The other user has replaced a folder by a link. Root must not create the install directory
-  // where that link leads.
+  // Another user has replaced a folder by a link. Root must not create the install directory in the
+  // folder to which this link leads.
   const base::FilePath company = machine->InstallPath().DirName();
   const base::FilePath elsewhere = machine->Path("elsewhere");
   ASSERT_TRUE(base::DeletePathRecursively(company) && base::CreateDirectory(elsewhere) &&
@@ -294,8 +303,8 @@ TEST_P(SetupTest, GivesBackToRootWhatBecameSomebodyElses) {
   EXPECT_EQ(Run(machine->MakeBundle("9.0"), "--install"), 0);
   EXPECT_TRUE(base::IsDirectoryEmpty(elsewhere));
 
-  // If the other user also owns the folders above "Library", they can still replace everything. So
-  // the updater must not go on.
+  // If another user also owns the folders above "Library", this user can still replace everything.
+  // So the updater must end with an error.
   const std::string tree = machine->root().value();
   const std::string owner = base::NumberToString(ScratchMachine::kNobody);
   ASSERT_EQ(machine->Run({"/bin/chown", "-R", owner, tree}).exit_code, 0);
@@ -324,7 +333,8 @@ TEST_P(SetupTest, TakesOverTheGlobalPrefsBeforeTheyAreNextOpened) {
   EXPECT_EQ(ModeOf(prefs), 0644u);
 }
 
-// A user who has owned "Library" for a while may have mounted file systems there.
+// A user who has owned "Library" for a while may have mounted file systems there. The updater must
+// not believe what these file systems claim, and must not wait for the programs that serve them.
 TEST_P(SetupTest, BelievesNoDiskOfAUsersAndWaitsForNone) {
   if (!IsSystem()) return;  // In the User scope, root has nothing to lose.
   using testing::SilentDisk;
@@ -332,9 +342,9 @@ TEST_P(SetupTest, BelievesNoDiskOfAUsersAndWaitsForNone) {
   ASSERT_EQ(Run(machine->MakeBundle("10.0"), "--install=appguid=notes"), 0);
   const base::FilePath package = machine->MakeBundle("10.0");
   machine->PublishApp("notes", "2.0");
-  // These processes stand in for two `fusermount` processes of the user, which are about to mount
-  // file systems on a folder and on a file. The user could have stopped them, and could let them go
-  // on later.
+  // These two processes stand in for `fusermount`, which is about to mount a user's file systems on
+  // a folder and on a file. The user may have stopped `fusermount`, and could let it continue when
+  // the folder and the file belong to root again. So the updater must kill both processes.
   const std::string mounter = machine->Path("fusermount").value();
   ASSERT_TRUE(base::CopyFile(base::FilePath("/bin/sleep"), base::FilePath(mounter)) &&
               base::SetPosixFilePermissions(base::FilePath(mounter), 0755));

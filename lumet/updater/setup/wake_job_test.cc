@@ -40,7 +40,7 @@ class WakeJobTest : public ScratchMachineFixture {
   void Wake() {
     ASSERT_TRUE(machine->WaitUntilQuiet());
     // The repair program is a copy of the updater for tests, which reads its settings from a file
-    // beside it.
+    // beside it. So the settings have to be copied, too.
     const base::FilePath program = machine->InstallPath(machine->InstalledVersions().back())
                                        .Append(GetExecutableRelativePath());
     const base::FilePath settings = program.DirName().Append("test_settings.json");
@@ -177,7 +177,8 @@ TEST_P(WakeJobTest, AShutdownNeitherFailsTheJobNorHasApplicationsForgotten) {
   ASSERT_EQ(systemd_->Run(install).exit_code, 0);
   RegisterPlaceOf("notes");
   ASSERT_TRUE(machine->WaitUntilQuiet());
-  // This is repeated, because the job may have ended before the test looks at its state.
+  // Starts the job until the test sees it running, because a run may end before the test looks at
+  // the job's state.
   ASSERT_TRUE(Eventually([&] {
     return systemd_->Systemctl({"start", "--no-block", Unit(".service")}).exit_code == 0 &&
            Property(".service", "ActiveState") == "activating";
@@ -227,8 +228,8 @@ fi
   EXPECT_EQ(Property(".timer", "LoadState"), "not-found");
 }
 
-// "Current" leads to a version that isn't installed. That can happen when an old backup is
-// restored.
+// The link "Current" can lead to a version that isn't installed, for example after an old backup
+// was restored.
 TEST_P(WakeJobTest, PutsRightACurrentThatLeadsNowhere) {
   machine->PublishApp("notes", "1.0");
   const std::vector<std::string> install =
@@ -255,7 +256,7 @@ TEST_P(WakeJobTest, MendsWhatBecameSomebodyElsesAndRunsNothingThatTheyHaveChange
     ASSERT_TRUE(machine->WaitUntilQuiet());
     ASSERT_EQ(machine->Run({"/bin/chown", "-R", "nobody", tree.value()}).exit_code, 0);
   };
-  // Mounts a FUSE file system of the other user at `tree`. The program that serves it never
+  // Mounts a FUSE file system of the user "nobody" at `tree`. The program that serves it never
   // responds.
   const auto serve = [&](const base::FilePath& tree) {
     const std::string script = R"(mknod /dev/fuse c 10 229 && exec 3<>/dev/fuse &&
@@ -286,14 +287,15 @@ TEST_P(WakeJobTest, MendsWhatBecameSomebodyElsesAndRunsNothingThatTheyHaveChange
   const base::FilePath proof = machine->Path("proof");
   ChangeProgram(program, "#!/bin/sh\ntouch '" + proof.value() + "'");
   EXPECT_NE(systemd_->Systemctl({"start", Unit(".service")}).exit_code, 0);
-  // An administrator makes root the owner again, without checking what the other user has changed.
+  // An administrator makes root the owner again, without checking what other users have changed.
+  // The job must still not run the changed program.
   ASSERT_EQ(machine->Run({"/bin/chown", "-R", "root", machine->LibraryPath("").value()}).exit_code,
             0);
   EXPECT_NE(systemd_->Systemctl({"start", Unit(".service")}).exit_code, 0);
   EXPECT_FALSE(base::PathExists(proof));
   EXPECT_EQ(systemd_->Run(install).exit_code, 0);
 
-  // The other user has moved the version to another folder, and has put a link in its place. The
+  // Another user has moved the version to another folder, and has put a link in its place. The
   // program must not run from that folder, even if it seems to belong to root.
   give_away(machine->LibraryPath(""));
   const base::FilePath version_folder = machine->InstallPath("10.0");
@@ -308,13 +310,15 @@ TEST_P(WakeJobTest, MendsWhatBecameSomebodyElsesAndRunsNothingThatTheyHaveChange
 }
 
 // A user's program can serve a file system (FUSE), and claim that everything there belongs to root.
-// The repair program would unmount it, but is damaged here. So the job must not run programs there.
+// The repair program would unmount this file system. But here the repair program is damaged, so the
+// job must not run any program on such a file system.
 TEST_P(WakeJobTest, RunsNothingOnAUsersDiskWhileRootsCopyIsDamagedAndMendsThat) {
   if (!IsSystem()) GTEST_SKIP() << "A user's files are that user's.";
   const auto install = machine->UpdaterCommand(machine->MakeBundle("10.0"), {"--install"});
   ASSERT_EQ(systemd_->Run(install).exit_code, 0);
   const std::string program = machine->Current().Append(GetExecutableRelativePath()).value();
-  // Replaces the program `stat` by a script that says that every file lies on a FUSE file system.
+  // The job asks the program `stat` for the type of a file system. This script replaces `stat`, and
+  // says that every file lies on a FUSE file system.
   const base::FilePath stat = machine->Path("stat");
   ASSERT_TRUE(base::WriteFile(stat, "#!/bin/sh\necho 65735546\n") &&
               base::SetPosixFilePermissions(stat, 0755));
