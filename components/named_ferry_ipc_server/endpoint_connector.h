@@ -13,8 +13,8 @@
 
 namespace ferry {
 
-// A client that has connected to a server. To serve the client, move `call` out of this object.
-// Otherwise the client is refused when the object is destroyed.
+// A client that has connected to a server. To serve the client, move `call.answer_to` out of this
+// object. Otherwise the client is refused when the object is destroyed.
 struct IncomingClient {
   platform::BootstrapClient call;
   // Counts this client towards the limits for untrusted users. Null for trusted clients.
