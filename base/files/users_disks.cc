@@ -84,9 +84,9 @@ std::string MountOf(int fd) {
 bool IsOnUsersDisk(int fd) {
   struct statfs info;
   if (geteuid() != 0 || (fstatfs(fd, &info) == 0 && info.f_type != FUSE_SUPER_MAGIC)) return false;
-  // If the table doesn't list the mount of `fd`, it may be a user's disk that was unmounted after
-  // `fd` was opened. So this returns false only if the table lists the mount, and no ordinary user
-  // serves it.
+  // If the kernel's table doesn't list the mount of `fd`, the file may lie on a user's disk that
+  // was unmounted after `fd` was opened. So this function returns false only if the table lists the
+  // mount, and no ordinary user's program serves it.
   const std::string mount = MountOf(fd);
   return std::ranges::none_of(
       ReadMounts(), [&](const Mount& each) { return !each.is_users && each.number == mount; });
@@ -100,9 +100,11 @@ std::vector<FilePath> UnmountUsersDisks(const FilePath& top) {
   std::vector<FilePath> places;
   for (const Mount& disk : disks) {
     const ScopedFD found(open(disk.place.value().c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC));
-    // Since the table was read, the user may have unmounted the disk, and made its path lead to
-    // another disk, which may even have got the same mount number. So this reads the table again,
-    // and looks for the number of `found`. While `found` is open, its number can't be reused.
+    // After the table was read, the user may have unmounted the disk, and made its path lead to
+    // another disk by a symbolic link. The other disk must stay mounted, but may even have got the
+    // same mount number. So this reads the table again, and goes on only if it lists the mount of
+    // `found` as a user's disk below `top`. While `found` is open, the kernel can't give this mount
+    // number to another disk.
     if (!std::ranges::count(FindUsersDisks(top), MountOf(found.get()), &Mount::number)) continue;
     const std::string itself = "/proc/thread-self/fd/" + NumberToString(found.get());
     if (umount2(itself.c_str(), MNT_DETACH | MNT_FORCE) == 0) {

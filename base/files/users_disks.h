@@ -11,9 +11,9 @@
 // for them.
 namespace base {
 
-// Returns whether the open file or directory `fd` lies on a user's disk. Only protects root: in a
-// process of another user, always returns false. Such a process can normally access only its own
-// user's disks.
+// Returns whether the open file or directory `fd` lies on a user's disk. Always returns false if
+// this process doesn't run as root. Such a process can normally access only the disks of its own
+// user, and needs no protection from these disks.
 bool IsOnUsersDisk(int fd);
 
 // Unmounts all users' disks that are mounted at `top` or below, and returns where they were

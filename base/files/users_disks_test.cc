@@ -85,9 +85,9 @@ TEST_F(UsersDisksTest, AreKnownByTheKernelsTable) {
   EXPECT_EQ(umount(read_table), 0);
 }
 
-// The other disk must stay mounted. After `UnmountUsersDisks` has read the table of mounts, the
-// user unmounts the first disk, and makes its path lead to the other disk, to which the kernel has
-// given the same number.
+// After `UnmountUsersDisks` has read the table of mounts, the user unmounts `disk_`. Then the user
+// makes the path of `disk_` lead to another file system, to which the kernel has given the same
+// mount number. This file system isn't a user's disk, and must stay mounted.
 TEST_F(UsersDisksTest, UnmountingThemLeavesAnotherDiskWithTheSameNumber) {
   const FilePath other = Path("elsewhere/disk");
   ASSERT_TRUE(CreateDirectory(other));
@@ -95,9 +95,10 @@ TEST_F(UsersDisksTest, UnmountingThemLeavesAnotherDiskWithTheSameNumber) {
   g_awaited_path = disk_.value();
   g_before_opening = [&] {
     served_.reset();
-    // The kernel has freed `number`, and gives each new mount the lowest free number. Another
-    // process may have taken `number` for a while. So keep the mounts with lower numbers, and try
-    // again until it is free.
+    // Mounts file systems at `other` until one gets the number that `disk_` had. The kernel gives
+    // each new mount the lowest free number. So the mounts that get lower numbers stay. If a mount
+    // gets a higher number, another process is using `number`. Then this unmounts the file system,
+    // and tries again.
     EXPECT_TRUE(testing::Eventually([&] {
       EXPECT_EQ(mount("none", other.value().c_str(), "tmpfs", 0, ""), 0);
       const uint64_t found = MountNumberOf(other);

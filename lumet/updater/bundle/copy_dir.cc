@@ -44,8 +44,8 @@ bool CopyUpTo(int64_t size, base::File& from, base::File& to) {
   return true;
 }
 
-// Returns the times that `futimens` sets for a copy of `entry`: the modification time of `entry`,
-// and no access time.
+// Returns the times for a copy of `entry`, as `futimens` takes them. The copy gets the modification
+// time of `entry`, and keeps its own access time.
 std::array<timespec, 2> TimesOf(int entry) {
   constexpr timespec kOmitted = {.tv_sec = 0, .tv_nsec = UTIME_OMIT};
   struct stat info;
@@ -119,10 +119,13 @@ bool FlushCopy(int parent, const char* name) {
 // Writes all changes of a file system to the disk at once, which is much faster than flushing many
 // files one by one.
 //
-// Returns false if the copy may not be on the disk. `syncfs` fails for every file that can't be
-// written, even if it isn't part of the copy. On some file systems, its success means nothing: FUSE
-// doesn't pass the request on to the program that serves the file system, and an overlay doesn't
-// report the errors of the file system below it.
+// If this function returns false, the caller has to flush each of its files instead. There are two
+// reasons for that:
+// - `syncfs` fails if any file of the file system can't be written, even if the caller has nothing
+//   to do with this file.
+// - On some file systems, `syncfs` succeeds although files may not be on the disk. FUSE doesn't
+//   pass the request on to the program that serves the file system, and an overlay doesn't report
+//   the errors of the file system below it.
 bool FlushFileSystem(int directory) {
   constexpr long kUnreliable[] = {FUSE_SUPER_MAGIC, OVERLAYFS_SUPER_MAGIC, ECRYPTFS_SUPER_MAGIC};
   struct statfs info;

@@ -48,9 +48,9 @@ TEST_F(CopyDirTest, GivesModesOfItsOwnWhateverTheUmask) {
   }
 }
 
-// A program may keep a cache for a file, and regard the cache as outdated if the file's
-// modification time has changed. In an installed bundle, the program may not be allowed to write a
-// new cache.
+// Some programs keep a cache for a file, and need a new cache if the file's modification time has
+// changed. In an installed bundle, the program may not be allowed to write a new cache. So copies
+// must keep the modification times.
 TEST_F(CopyDirTest, KeepsTheTimeOfTheLastChange) {
   int64_t seconds = 1'600'000'000;
   const char* const kNames[] = {"tree/data", "tree/link", "tree/sub/run", "tree/sub", "tree"};

@@ -36,10 +36,12 @@ bool IsAwaitingItsDisk(const TreeEntry& entry) {
   return entry.is_mount && fstatfs(entry.fd.get(), &info) == 0 && info.f_type == AUTOFS_SUPER_MAGIC;
 }
 
-// Remembers the automount points whose disk couldn't be mounted. After five failures within ten
-// seconds, systemd never tries to mount the disk again, and an hourly job opens the same paths far
-// more often than that. So this process asks for each disk at most once a minute. If another
-// process mounts the disk in the meantime, this process finds it at once.
+// Remembers the automount points at which no disk could be mounted. If five attempts to mount a
+// disk fail within ten seconds, systemd never tries to mount the disk again. An hourly job opens
+// the same paths far more often than that. So this process tries each automount point at most once
+// a minute.
+//
+// If another process mounts the disk in the meantime, this process finds it at once.
 class FailedMounts {
  public:
   static FailedMounts& Get() {
@@ -130,7 +132,7 @@ std::optional<TreeEntry> OpenListed(const base::FilePath& path) {
 }
 
 bool IsMounted(const base::FilePath& place) {
-  // The root directory is always there. In a chroot, it needn't be a mount point.
+  // The root directory always counts as mounted, because it needn't be a mount point in a chroot.
   if (place.value() == "/") return true;
   const std::optional<TreeEntry> entry = OpenListed(place);
   return entry && entry->is_mount && !IsAwaitingItsDisk(*entry);
@@ -143,11 +145,12 @@ bool IsMounted(const base::FilePath& place) {
 // Bind mounts need a closer look. Say that /etc/fstab mounts a disk at /data, and binds /data/home
 // to /home, and that `path` is /home/eve/A.app. It may lie on the disk in each of these cases:
 // 1. Nothing is mounted at /home.
-// 2. The disk isn't mounted, and wasn't when /home was mounted. So /home shows a directory "home"
-//    in the empty mount point /data. To notice this, the function calls itself with the
-//    corresponding path below the source of the bind mount, /data/home/eve/A.app.
-// 3. The disk wasn't mounted when /home was mounted, but is now. So /home still shows the directory
-//    in the empty mount point, although /data/home/eve/A.app exists.
+// 2. The disk isn't mounted now, and wasn't mounted when /data/home was bound to /home. So /home
+//    shows the directory that lies at /data/home while the disk is absent. To notice this, the
+//    function calls itself with the corresponding path below the source of the bind mount,
+//    /data/home/eve/A.app.
+// 3. The disk wasn't mounted when /data/home was bound to /home, but is mounted now. /home still
+//    shows the same directory as in case 2, although /data/home/eve/A.app exists on the disk.
 //
 // Bind mounts can form a circle, so each line is checked only once.
 bool MayLieOnAbsentDisk(const base::FilePath& path, std::vector<ListedMount>& lines) {
@@ -226,9 +229,10 @@ class PathWalk {
   bool MayEnterMount(const TreeEntry& mount) {
     struct statfs info;
     if (fstatfs(mount.fd.get(), &info) != 0) return false;
-    // Users can mount disks and images that they have prepared, and FUSE file systems. There, any
-    // file can seem to belong to root. All these are mounted with "nosuid", since they could
-    // contain set-user-id programs.
+    // Users can mount disks and images that they have prepared, and FUSE file systems. There, a
+    // user's link can seem to belong to root. All these file systems are mounted with "nosuid",
+    // since they could contain set-user-id programs. So nothing on a file system with "nosuid" is
+    // trusted, unless only root can have mounted it.
     if ((info.f_flags & ST_NOSUID) && !IsMountedByRoot(mount)) others_can_change_path_ = true;
     return info.f_type != PROC_SUPER_MAGIC || MayFollowUntrusted();
   }
@@ -253,8 +257,8 @@ class PathWalk {
   }
 
   // Returns whether this process may follow a link or ".." although another user can choose where
-  // it leads. Only root may not do so, because that user would profit from root's rights. Sets
-  // errno to ELOOP for this case.
+  // it leads. Root may not, because the other user could then use root's rights for files of their
+  // choice. Sets errno to ELOOP for this case.
   static bool MayFollowUntrusted() {
     errno = ELOOP;
     return geteuid() != 0;

@@ -30,8 +30,9 @@ base::ScopedFD Open(const std::optional<TreeEntry>& directory) {
 // that user: on some file systems everything belongs to one user, and every attempt to change an
 // owner fails.
 //
-// Changes a directory after everything in it. Once the directory belongs to the user, they could
-// add other files to it, which would then become theirs as well.
+// Changes the owner of a directory only after everything in it. If the user owned the directory
+// first, they could move a file of root from another folder of theirs into it, and this function
+// would make them the owner of that file.
 bool GiveTreeTo(uid_t user, gid_t group, const TreeEntry& entry, int depth = 0) {
   const auto give_child = [&](const char*, const TreeEntry& child) {
     return GiveTreeTo(user, group, child, depth + 1);
@@ -40,7 +41,8 @@ bool GiveTreeTo(uid_t user, gid_t group, const TreeEntry& entry, int depth = 0) 
          (entry.owner == user || fchownat(entry.fd.get(), "", user, group, AT_EMPTY_PATH) == 0);
 }
 
-// Returns whether nothing is mounted in a bundle. Otherwise its deletion would stop half-way.
+// Returns whether nothing is mounted in a bundle. If something is, deleting the bundle would stop
+// half-way.
 bool CanBeDeleted(const TreeEntry& entry) {
   return IsTrueOfTree(entry, [](const TreeEntry&) { return true; });
 }
@@ -111,7 +113,8 @@ bool StagedBundle::Replace(const TreeEntry& old) {
     errno = ENOTDIR;
     return false;
   }
-  // The kernel doesn't let ordinary users move a directory that they can't write to.
+  // The kernel doesn't let ordinary users move a directory that they can't write to. So this makes
+  // the old bundle writable for its owner.
   if (geteuid() != 0 && !(old.mode & S_IWUSR)) chmod(old.ProcPath().c_str(), old.mode | S_IWUSR);
   if (!GiveToUser(&old)) return false;
   if (MoveCopy(RENAME_EXCHANGE)) return true;
@@ -119,9 +122,9 @@ bool StagedBundle::Replace(const TreeEntry& old) {
   return !can_exchange && ReplaceInSteps(old);
 }
 
-// If users other than root can move the destination, gives the copy to the owner of the old bundle.
-// If there is no old bundle, or if it belongs to root, gives the copy to the owner of the parent
-// directory.
+// Makes an ordinary user the owner of the new copy, if users other than root can move the
+// destination. The new owner is the owner of the old bundle. If there is no old bundle, or if it
+// belongs to root, the new owner is the owner of the parent directory.
 bool StagedBundle::GiveToUser(const TreeEntry* old) const {
   if (geteuid() != 0 || is_fixed_) return true;
   struct stat info = {};
@@ -141,12 +144,12 @@ bool StagedBundle::ReplaceInSteps(const TreeEntry& old) {
     return renameat(from_parent, from, restore.GetPlatformFile(), name_.c_str()) == 0;
   };
   if (move_to_restore(parent, name_.c_str())) return MoveCopy(0);
-  // An overlay file system, such as that of a container, can't move a directory from a lower layer.
-  // So this moves the new bundle into the "old" directory, deletes the old bundle, and then moves
-  // the new one to the destination.
+  // The old bundle can't be moved. This happens on an overlay file system if the bundle comes from
+  // a lower layer, such as the image of a container. So this function moves the new bundle into the
+  // directory "old", deletes the old bundle, and then moves the new one to the destination.
   //
-  // Copying the old bundle into the "old" directory instead wouldn't be safe: the copy would belong
-  // to the user, who could then read files in it that only root could read before.
+  // Copying the old bundle into the directory "old" wouldn't be safe. The bundle may contain files
+  // that only root can read, but the copies would belong to the user, who could then read them.
   return errno == EXDEV && CanBeDeleted(old) && move_to_restore(staging, kCopyName) &&
          mkdirat(staging, kCopyName, 0700) == 0 && restore.Flush() && staging_.Flush() &&
          parent_.Flush() && chmod(old.ProcPath().c_str(), kModeOfPartlyDeleted) == 0 &&

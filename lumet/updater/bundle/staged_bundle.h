@@ -41,8 +41,8 @@ class StagedBundle {
   ~StagedBundle();
 
   // Copies the directory `source` into a new private directory, as `CopyDir` does. The parent
-  // directory of `destination` must exist. If killed processes have left such private directories
-  // there more than a day ago, deletes them. Must be called only once.
+  // directory of `destination` must exist. Also deletes private directories that killed processes
+  // have left there more than a day ago. Must be called only once.
   bool CopyFrom(const base::FilePath& source, const base::FilePath& destination,
                 bool world_readable);
 
@@ -79,8 +79,8 @@ class StagedBundle {
 // the whole new bundle is there. Also deletes what killed processes have left beside it more than a
 // day ago. Blocks.
 //
-// Returns true, or std::nullopt if the parent directory can't be opened. `RunWithTimeout` can call
-// only functions that return a std::optional.
+// Returns std::nullopt if the parent directory can't be opened, and otherwise true. The result is a
+// std::optional, so that `RunWithTimeout` can call this function.
 std::optional<bool> FinishInterruptedReplacement(const base::FilePath& path);
 
 }  // namespace updater

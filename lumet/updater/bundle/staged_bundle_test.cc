@@ -26,7 +26,8 @@ static int g_steps_before_kill = -1;
 // If set, this function is called just before an entry is renamed to a name that is free. It
 // returns 0, or the errno value with which the renaming fails.
 static std::function<int()> g_before_move;
-// If set, these functions are called just after a directory was created, or an owner was changed.
+// If set, `g_after_making` is called just after a directory was created, and `g_after_giving` just
+// after an owner was changed.
 static std::function<void(int parent, const char* name)> g_after_making;
 static std::function<void()> g_after_giving;
 
@@ -38,8 +39,8 @@ static int Step(long system_call, Arguments... arguments) {
   return static_cast<int>(syscall(system_call, arguments...));
 }
 
-// The functions below replace those of the C library. If `g_can_exchange` is false, renaming fails
-// with any flag, as on many network file systems.
+// The functions below replace those of the C library. If `g_can_exchange` is false, `renameat2`
+// fails if it gets any flag, as on many network file systems.
 extern "C" int renameat2(int from_parent, const char* from, int to_parent, const char* to,
                          unsigned flags) noexcept {
   errno = flags != 0 ? (g_can_exchange ? 0 : EINVAL) : g_before_move ? g_before_move() : 0;
@@ -124,9 +125,10 @@ class StagedBundleTest : public testing::FileFixture {
     return version;
   }
 
-  // Starts processes that replace version "one" by version "two". The first one is killed at its
-  // first step, the next one at its second step, and so on. After each kill, one of the versions
-  // has to be whole. `install_one` installs version "one".
+  // Starts processes that replace version "one" by version "two". The first process is killed
+  // before its first change of a name, an owner or a mode, the next one before its second change,
+  // and so on. After each kill, version "one" or version "two" has to be whole. `install_one`
+  // installs version "one".
   void KillAtEachStep(const std::function<void()>& install_one) {
     install_one();
     const uid_t owner = OwnerOf(app_.Append("0")).first;
@@ -208,8 +210,9 @@ TEST_F(StagedBundleTest, PutsTheOldBundleBackIfTheNewOneCannotTakeItsPlace) {
   EXPECT_THAT(ListApps(), UnorderedElementsAre("A.app"));
 }
 
-// `FinishInterruptedReplacement` can be called while another process replaces a bundle in the same
-// folder. It must not take that for an interrupted replacement, and put the old bundle back.
+// `FinishInterruptedReplacement` can be called while another process is replacing a bundle in the
+// same folder. It must not regard this replacement as interrupted, and must not put the old bundle
+// back.
 TEST_F(StagedBundleTest, PutsNothingBackWhileAnotherProcessReplacesIt) {
   ASSERT_TRUE(Replace(Path("one"), app_));
   g_can_exchange = false;
@@ -225,7 +228,7 @@ TEST_F(StagedBundleTest, BringsNothingBackThatAKilledProcessWasDeleting) {
 }
 
 // If a container was started from an image that contains the bundle, the bundle lies in the lower
-// layer of an overlay file system.
+// layer of an overlay file system. Such a bundle can't be moved.
 TEST_F(StagedBundleTest, ReplacesWhatLiesInALowerLayerAndSurvivesEveryKill) {
   ASSERT_TRUE(base::CreateDirectory(Path("layers")));
   const std::string layers = Path("layers").value();
@@ -244,8 +247,8 @@ TEST_F(StagedBundleTest, ReplacesWhatLiesInALowerLayerAndSurvivesEveryKill) {
   EXPECT_TRUE(Replace(Path("one"), Path("layers/lower/A.app")));
   for (const char* const name : {"layers/lower/A.app", "layers/lower/A.app/0"})
     ASSERT_EQ(chown(Path(name).value().c_str(), kUser, kGroup), 0);
-  // This file belongs to root, although the bundle belongs to a user. It must never be copied,
-  // because the copy would belong to the user.
+  // This file belongs to root, although the bundle belongs to a user. `StagedBundle` must never
+  // copy it, because the copy would belong to the user, who could then read it.
   Write("layers/lower/A.app/root's", "secret");
   mount_layers();
   {
@@ -255,7 +258,8 @@ TEST_F(StagedBundleTest, ReplacesWhatLiesInALowerLayerAndSurvivesEveryKill) {
     EXPECT_EQ(InstalledVersion(), "one");
   }
   {
-    // A container may have a volume that is mounted in a bundle.
+    // A container may have a volume that is mounted in a bundle. Such a bundle can't be deleted, so
+    // it must stay as it is.
     const testing::SmallDisk disk(app_.Append("data"));
     EXPECT_FALSE(Replace(Path("two"), app_));
     EXPECT_EQ(InstalledVersion(), "one");
@@ -267,8 +271,8 @@ TEST_F(StagedBundleTest, ReplacesWhatLiesInALowerLayerAndSurvivesEveryKill) {
   for (const char* name : {"apps", "layers"}) EXPECT_TRUE(testing::Unmount(Path(name).value()));
 }
 
-// If directories were read-only when they were packed, `tar` extracts them as read-only
-// directories.
+// A user's bundle can contain read-only directories, for example if `tar` has extracted it. The
+// user must still be able to replace the bundle.
 TEST_F(StagedBundleTest, LetsAnOrdinaryUserReplaceReadOnlyDirectories) {
   const bool is_root = geteuid() == 0;
   const std::string commands =
@@ -290,8 +294,8 @@ TEST_F(StagedBundleTest, DeletesNothingThatIsMountedInTheOldBundle) {
   ASSERT_TRUE(Replace(Path("one"), app_));
   const FilePath mount_point = app_.Append("data");
   ASSERT_TRUE(base::CreateDirectory(mount_point));
-  // A bind mount of the same file system has the same device number as the directory around it. So
-  // the device number isn't enough to recognise it.
+  // A bind mount can have the same device number as the directory around it. So comparing device
+  // numbers isn't enough to find mounts.
   if (mount(Path("one").value().c_str(), mount_point.value().c_str(), nullptr, MS_BIND, nullptr))
     GTEST_SKIP() << "Only root can mount.";
   const std::string log = testing::StderrOf([&] { EXPECT_TRUE(Replace(Path("two"), app_)); });
@@ -391,8 +395,8 @@ TEST_F(StagedBundleTest, FlushesTheCopyBeforeTheExchangeAndTheParentAfterIt) {
   }
   EXPECT_THAT(flushes, ElementsAre(MatchesRegex("\\.tarvel-install-.* with one"), "apps with two"));
 
-  // If the whole file system can't be flushed, each file of the copy is flushed instead, because
-  // another file may have caused the failure.
+  // If the whole file system can't be flushed, a file outside of the copy may be the reason. So
+  // each file of the copy is flushed instead.
   flushes.clear();
   failing_flush = 1;
   ASSERT_TRUE(Replace(Path("one"), app_));

@@ -21,10 +21,12 @@ namespace {
 
 constexpr std::string_view kStagingPrefix = ".tarvel-install-";
 
-// Opens a staging directory. The owner of the parent directory may have put something else in its
-// place. So this function fails if the directory belongs to another user, or if others can change
-// it. It also fails if something is mounted there, and doesn't access that file system, which may
-// never respond.
+// Opens a staging directory. The owner of the parent directory may have put another directory in
+// its place. So this function fails if the directory belongs to another user, or if other users can
+// change it.
+//
+// The owner may also have mounted a file system there that never responds. So the function fails if
+// the directory is a mount point, and doesn't access the mounted file system.
 base::ScopedFD OpenStagingDirectory(int parent, const char* name) {
   const base::ScopedFD found(openat(parent, name, O_PATH | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
   struct statx info;
@@ -58,8 +60,9 @@ base::ScopedFD MakeStagingDirectory(int parent, std::string* name) {
 }
 
 bool DeleteStagingDirectory(int parent, const std::string& name, int staging) {
-  // Deletes only entries with these two names. The owner of the parent directory can rename any
-  // directory there, so that it looks like a staging directory.
+  // Deletes only entries with these two names. The owner of the parent directory may have renamed
+  // another directory there, so that it looks like a staging directory. Its contents must not be
+  // deleted.
   return base::DeleteRecursivelyAt(staging, kCopyName) &&
          base::DeleteRecursivelyAt(staging, kRestoreDirectory) &&
          unlinkat(parent, name.c_str(), AT_REMOVEDIR) == 0;

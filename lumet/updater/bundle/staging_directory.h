@@ -27,8 +27,8 @@
 // All functions block and log nothing. `parent` and `staging` are file descriptors of directories.
 namespace updater {
 
-// These names don't end with ".app". Otherwise programs that look for applications would find the
-// copy.
+// The names of the two entries in a staging directory. They don't end with ".app", so that programs
+// that look for applications don't find the bundles in there.
 inline constexpr char kCopyName[] = "bundle";
 inline constexpr char kRestoreDirectory[] = "old";
 // The mode of "A.app" while it is being deleted. No other program gives this mode to a directory.

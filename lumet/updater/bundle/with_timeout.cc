@@ -45,9 +45,9 @@ class WaitingTime {
     left_ = time;
   }
 
-  // Returns half of the time that is left, so that the waiting times for many paths don't add up,
-  // but at least `kMinTime`. Returns zero if an earlier task with this name has timed out and is
-  // still running.
+  // Returns how long this process waits for the task. This is half of the time that is left for all
+  // tasks, but at least `kMinTime`. So a process doesn't wait long even if many paths don't
+  // respond. Returns zero if an earlier task with this name has timed out and is still running.
   base::TimeDelta For(const std::string& task) {
     const base::AutoLock hold(lock_);
     if (stuck_tasks_.contains(task)) return base::TimeDelta();
@@ -59,8 +59,9 @@ class WaitingTime {
     left_ = std::max(left_ - time, base::TimeDelta());
   }
 
-  // Marks a task that has timed out as stuck. Doesn't do so if the task has ended in the meantime:
-  // `MarkDone` may have been called already, and nothing would remove the mark.
+  // Marks a task that has timed out as stuck, until `MarkDone` removes the mark. Doesn't mark the
+  // task if it has ended in the meantime: `MarkDone` may have been called already, and the mark
+  // would stay forever.
   void MarkStuckUnlessReady(const std::string& task, const std::future<int>& result) {
     const base::AutoLock hold(lock_);
     if (!IsReadyWithin(base::TimeDelta(), result)) stuck_tasks_.insert(task);
@@ -80,7 +81,7 @@ class WaitingTime {
 };
 
 // Returns the file whose bytes `LockTask` locks. Returns an empty path if there is no folder for
-// it.
+// the file.
 base::FilePath FindLockFile() {
   const UpdaterScope scope = geteuid() == 0 ? UpdaterScope::kSystem : UpdaterScope::kUser;
   const std::optional<base::FilePath> directory = GetLocksDirectory(scope);
@@ -88,9 +89,9 @@ base::FilePath FindLockFile() {
   return directory ? directory->Append("slow_disks.lock") : base::FilePath();
 }
 
-// Waits until no other process runs the task with this name. From then on, other processes have to
-// wait until the returned descriptor is closed. Each task has its own byte of `file`, which is
-// locked but never written.
+// Locks the task with this name, until the caller closes the returned descriptor. Waits first if
+// another process has locked the task. Each task has its own byte of `file`, which is locked but
+// never written.
 base::ScopedFD LockTask(const base::FilePath& file, const std::string& task) {
   base::ScopedFD lock(open(file.value().c_str(), O_RDWR | O_CREAT | O_NOFOLLOW | O_CLOEXEC, 0600));
   struct flock place = {};
@@ -118,8 +119,9 @@ class Task final : public base::PlatformThread::Delegate {
   }
 
  private:
-  // If the thread can't get a file descriptor table of its own, `started_` never gets a value. Then
-  // `RunTask` stops waiting for it when `started_` is destroyed.
+  // `RunTask` waits until `started_` has a value. If the thread can't get a file descriptor table
+  // of its own, it ends without setting the value. Then the destructor of `started_` ends the
+  // waiting.
   int Run() {
     if (!base::LeaveDescriptorTable()) return errno;
     const base::ScopedFD lock = LockTask(lock_file_, name_);
@@ -129,9 +131,10 @@ class Task final : public base::PlatformThread::Delegate {
 
   const std::string name_;
   const std::function<int()> work_;
-  // The file for `LockTask`. It is determined before the new thread starts, because `FindLockFile`
-  // looks up the user. If users come from a directory service, the C library may use a connection
-  // to it that is open only in the file descriptor table of the other threads.
+  // The file for `LockTask`. `FindLockFile` must be called before the new thread starts, because
+  // the new thread has a file descriptor table of its own. `FindLockFile` looks up the user. If
+  // users come from a directory service, the C library may use a connection that was opened
+  // earlier, and whose descriptor isn't in the new thread's table.
   const base::FilePath lock_file_ = FindLockFile();
   std::promise<void> started_;
   std::promise<int> result_;
@@ -159,9 +162,9 @@ int RunTask(const std::string& name, std::optional<base::TimeDelta> timeout,
   return ETIMEDOUT;
 }
 
-// First checks for a few seconds at most whether the file system responds. The check and the work
-// have different names, and only tasks with the same name wait for each other. So later checks of
-// this path don't have to wait for the work.
+// First checks for a few seconds at most whether the file system responds, and then calls `work`.
+// The check and the work have different names, and only tasks with the same name wait for each
+// other. So later checks of this path don't have to wait for the work.
 int RunWork(const base::FilePath& path, base::TimeDelta timeout, std::function<int()> work) {
   const auto look = [path] { return WalkTo(path) ? 0 : errno; };
   if (RunTask(path.value(), std::nullopt, look) == ETIMEDOUT) return ETIMEDOUT;
