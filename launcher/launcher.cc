@@ -101,8 +101,8 @@ constexpr Limit kLimits[] = {
     {RLIMIT_MEMLOCK, RLIM_INFINITY, RLIM_INFINITY},
     {RLIMIT_NOFILE, 256, 10240, 256},
     // The updater drops root's rights with `setuid`, which sends a signal to each of its threads.
-    // If no more signals may be queued, `setuid` reports success although the other threads keep
-    // root's rights.
+    // If the caller has set this limit to 0, no signal can be queued. Then `setuid` reports success
+    // although the other threads keep root's rights.
     {RLIMIT_SIGPENDING, RLIM_INFINITY, RLIM_INFINITY, 512},
     {RLIMIT_MSGQUEUE, 819'200, 819'200},
     {RLIMIT_RTTIME, RLIM_INFINITY, RLIM_INFINITY},
@@ -258,11 +258,11 @@ void CheckProcessTable() {
 // Returns whether systemd runs as process 1, and has the same root directory as this process. If
 // systemd had another root directory, it would start the updater that is installed there.
 //
-// The caller's own /run doesn't show this reliably. It may be hidden although systemd runs. Or the
-// caller may have another root directory, such as a disk image, in which the machine's /run is
-// mounted. So this function looks for systemd's folder in the root directory of process 1. In some
-// containers, root may not access this directory. Then the caller's /run or the name of process 1
-// has to show that systemd runs.
+// The caller's own /run doesn't show reliably whether systemd runs. It may be hidden although
+// systemd runs. Or the caller may have another root directory, such as a disk image, in which the
+// machine's /run is mounted. So this function looks for systemd's folder in the root directory of
+// process 1. In some containers, root may not access this directory. Then the caller's /run or the
+// name of process 1 has to show that systemd runs.
 bool IsSystemdRunning() {
   struct stat own;
   struct stat first;
@@ -336,9 +336,9 @@ void RefuseCallersConfinement() {
 // can block forever. In the control group, the blocked child counts towards the caller's limits.
 // Outside of the group, the caller could fill the machine with blocked processes that run as root.
 //
-// The child is killed when the parent ends. Later, the child leaves the control group and waits for
-// other launchers. If it outlived the parent, a user could start launchers and end them with Ctrl-C
-// again and again, and leave more and more waiting children.
+// The child is killed when the parent ends. Otherwise a user could start launchers and end them
+// with Ctrl-C again and again. Their children would go on waiting in `WaitForOtherLaunchers`,
+// outside of the user's control group, and there would be more and more of them.
 void ContinueInChild() {
   // If the caller ignores SIGCHLD, this process inherits the setting. The kernel would then discard
   // the child's exit code, and `waitpid` couldn't return it.
@@ -415,8 +415,8 @@ void LockByte(int file, off_t byte) {
 void WaitForOtherLaunchers(uid_t caller) {
   constexpr uid_t kSharedLocks = 8;
   constexpr off_t kFirstSharedLock = off_t{1} << 32;  // Greater than any user id.
-  // Uses the /run that process 1 sees, because another file system may be mounted at the caller's
-  // /run.
+  // Uses the /run that process 1 sees. Another file system may be mounted at the caller's /run.
+  // Then this launcher would lock another file than the others, and wouldn't wait for them.
   std::string place = access("/proc/1/root/run", F_OK) == 0 ? "/proc/1/root" : "";
   place += TARVEL_ROOT "/run/tarvel";
   mkdir(place.c_str(), 0755);

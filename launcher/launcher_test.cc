@@ -204,8 +204,8 @@ TEST_CHILD(CallerWithFixedMemory) {
   return 127;
 }
 
-// Runs the launcher with made-up AppArmor profiles. The launcher finds the directory in the second
-// argument at /proc/self/attr, and the one in the third argument at /proc/1/attr.
+// Runs the launcher with made-up AppArmor profiles. The launcher sees the directory `argv[1]` as
+// /proc/self/attr, and the directory `argv[2]` as /proc/1/attr.
 TEST_CHILD(CallerWithProfile) {
   if (unshare(CLONE_NEWNS) != 0 || mount("", "/", "", MS_REC | MS_PRIVATE, nullptr) != 0 ||
       mount(argv[1].c_str(), "/proc/self/attr", "", MS_BIND, nullptr) != 0 ||
@@ -226,8 +226,8 @@ TEST_CHILD(CallerWithProfile) {
 TEST_CHILD(CallerInSandbox) {
   // Ends this process with the exit code of `child`. Calls `_exit`, because `exit` would run the
   // leak check of the address sanitizer. The leak check starts a thread and looks for this process
-  // in /proc. Both can fail here: a process can't start threads after this `unshare`, and /proc may
-  // show another PID namespace.
+  // in /proc. Both can fail here: a process can't start threads after it has called `unshare` for a
+  // new PID namespace, and /proc may show another namespace.
   const auto end_like = [](pid_t child) {
     int status = -1;
     _exit(waitpid(child, &status, 0) == child && WIFEXITED(status) ? WEXITSTATUS(status) : 127);

@@ -18,8 +18,8 @@
 static std::function<void()> g_before_opening;
 static std::string g_awaited_path;
 
-// Replaces the function `open` of the C library in this test program. It has another name here,
-// since the C library's header may define `open` as well.
+// Replaces the function `open` of the C library in this test program. In C++ it is called
+// `OpenForTests`, since the C library's header may define `open` as well.
 extern "C" int OpenForTests(const char* path, int flags, ...) __asm__("open");
 extern "C" int OpenForTests(const char* path, int flags, ...) {
   va_list rest;

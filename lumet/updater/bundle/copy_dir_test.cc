@@ -81,7 +81,8 @@ TEST_F(CopyDirTest, FailsAtANamedPipeWithoutWaiting) {
 }
 
 TEST_F(CopyDirTest, CountsAllEntriesAndTheirContentAgainstItsLimit) {
-  // The contents of the three files in the tree: each holds its own name.
+  // The contents of the three files in the tree, one after the other. Each file contains its own
+  // path.
   constexpr std::string_view kContent = "tree/sub/runtree/datatree/odd";
   constexpr int64_t kSize = 5 * 4096 + kContent.size();
   const TreeEntry from = TreeEntry::Open(Path("tree")).value();

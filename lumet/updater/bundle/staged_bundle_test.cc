@@ -496,9 +496,9 @@ TEST_F(StagedBundleTest, NeitherSucceedsNorDropsTheOldBundleWhileTheExchangeMayN
   EXPECT_EQ(Read("apps/" + others[0] + "/bundle/0"), "one");
 }
 
-// The owner of the old bundle decides how deep its directories are nested. Deleting them takes a
-// file descriptor for each level. So the deletion has to stop at some depth, even if this process
-// may open more descriptors.
+// A user can nest the directories of their bundle very deep. Deleting them takes a file descriptor
+// for each level, so this process could run out of descriptors. So the deletion has to stop at a
+// certain depth, and the old bundle is left in the staging directory.
 TEST_F(StagedBundleTest, LeavesAnOldBundleThatIsTooDeepToDelete) {
   rlimit descriptors;
   ASSERT_EQ(getrlimit(RLIMIT_NOFILE, &descriptors), 0);

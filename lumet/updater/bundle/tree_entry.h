@@ -60,7 +60,8 @@ struct TreeEntry {
   // file into this directory. Changes to the file would then show at its other place, too.
   uint32_t name_count;
   bool is_mount;
-  // Whether only root can move or replace this entry. Only `WalkTo` sets this.
+  // Whether only root can move or replace this entry. `WalkTo` sets this. It is false in an entry
+  // from `Of`, `Open` or `Find`, which don't check the path.
   bool is_fixed = false;
 };
 

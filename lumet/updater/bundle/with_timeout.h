@@ -55,7 +55,8 @@ template <typename Work>
 auto RunWithTimeout(const base::FilePath& path, base::TimeDelta timeout, Work work);
 
 // Implements `InspectWithTimeout` and `RunWithTimeout`. For `InspectWithTimeout`, `timeout` is
-// std::nullopt. `work` returns 0 or an errno value, and so does this function.
+// std::nullopt. `work` returns 0 or an errno value. This function returns the result of `work`, or
+// ETIMEDOUT if `work` takes too long.
 int RunOnOwnThread(const base::FilePath& path, std::optional<base::TimeDelta> timeout,
                    std::function<int()> work);
 

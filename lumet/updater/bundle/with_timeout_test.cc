@@ -20,9 +20,9 @@
 
 static constexpr int kLookedUpUserOnOwnThread = 99;
 
-// Replaces the function of the C library. The real one may use a connection to a directory service,
-// which is only open in the file descriptor table that most threads share. So this one ends the
-// process if the calling thread has a table of its own.
+// Replaces `getpwuid_r` of the C library. The real function may use a connection to a directory
+// service, which is only open in the file descriptor table that most threads share. So this one
+// ends the process if the calling thread has a table of its own.
 extern "C" int getpwuid_r(uid_t user, passwd* entry, char* texts, size_t size, passwd** found) {
   if (base::HasOwnDescriptorTable()) _exit(kLookedUpUserOnOwnThread);
   static const auto real = reinterpret_cast<decltype(&getpwuid_r)>(dlsym(RTLD_NEXT, "getpwuid_r"));
@@ -100,7 +100,7 @@ TEST_F(WithTimeoutTest, WaitsOnlyOnceForWhatDoesNotAnswer) {
       }
       EXPECT_TRUE(Eventually([&] { return InspectWithTimeout(Path("file"), &Measure) == 5u; }));
     }
-    // The first two calls take 0.75 s. If all 60 waited, they would take at least 12 s.
+    // The first two calls take 0.75 s. If all 60 calls waited, they would take at least 12 s.
     EXPECT_LT(base::TimeTicks::Now() - start, base::Seconds(10));
     // Each path has at least 200 ms, however much time other paths have taken.
     for (const char* name : {"c", "d", "e", "f", "g"}) {

@@ -48,8 +48,8 @@ class KilledSetupTest : public ScratchMachineFixture {
     int changes = 0;
     std::vector<pid_t> victims;
     for (bool is_time = false; !is_time;) {
-      // Finding the processes takes longer than the time between two changes. So the processes are
-      // already looked up before the change that is waited for below.
+      // Finding the processes takes longer than the time between two changes. So this test looks
+      // for the processes before it waits for the next change.
       victims = machine->Processes();
       pollfd waiting[] = {{watch.get(), POLLIN}, {ended.get(), POLLIN}};
       poll(waiting, std::size(waiting), /*timeout=*/20);

@@ -211,8 +211,8 @@ void ReclaimTree(const TreeEntry& entry, const base::FilePath& place, int64_t& b
   if (entry.owner == 0) {
     RestrictMode(entry);
   } else if (entry.is_fixed) {
-    // Root must own the folder before it changes anything in it. Otherwise the old owner could
-    // replace an entry at the same time.
+    // Root must own the folder before anything in it is changed. Otherwise the old owner could put
+    // another file in the place of the one that is being changed.
     if (!TakeOverFolder(entry)) return;
     // `TakeOverFolder` has let everybody read the folder. If only the owner could read it before,
     // it becomes private again. The folder of crash reports is an example.

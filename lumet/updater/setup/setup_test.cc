@@ -213,8 +213,8 @@ TEST_P(SetupTest, ClosesWhatOthersMayWrite) {
   EXPECT_EQ(machine->InstalledVersions(), Versions{"10.0"});
   EXPECT_EQ(ModeOf(machine->InstallPath("10.0").Append(kLauncher)), 04755u);
 
-  // Another user has changed the version's program while others could write to it. The version must
-  // be deleted, although the program still belongs to root.
+  // Other users could write to the version's program, and one of them has changed it. The version
+  // must be deleted, although the program still belongs to root.
   open_all();
   ChangeProgram(machine->InstallPath("10.0").Append(kProgram), "#!/bin/sh");
   EXPECT_EQ(Run(machine->MakeBundle("9.0"), "--install=appguid=notes"), 0);
@@ -326,8 +326,8 @@ TEST_P(SetupTest, TakesOverTheGlobalPrefsBeforeTheyAreNextOpened) {
   EXPECT_EQ(StatusOf(prefs).st_uid, 0u);
   EXPECT_EQ(StatusOf(prefs).st_gid, 0u);
   EXPECT_EQ(ModeOf(prefs), 01644u);
-  // The user may still have the old file open. So the next process that opens the prefs replaces
-  // the file.
+  // The previous owner may still have the old file open. So the next process that opens the prefs
+  // replaces the file.
   EXPECT_EQ(machine->Wake().exit_code, 0);
   EXPECT_NE(StatusOf(prefs).st_ino, old.st_ino);
   EXPECT_EQ(ModeOf(prefs), 0644u);

@@ -88,7 +88,7 @@ TEST_P(WakeJobTest, UpdatesTheApplicationAndTheUpdaterAndLeavesWithThem) {
   EXPECT_TRUE(Property(".timer", "TimersMonotonic").starts_with("{ OnUnitActiveUSec=2h"));
 
   // The background process writes the application's new version to the prefs when it ends, which is
-  // after the job has ended. `Wake` waits for that.
+  // after the job has ended. `Wake` waits until the background process has ended, too.
   machine->PublishApp("notes", "2.0");
   Wake();
   EXPECT_EQ(machine->AppVersion("notes"), "2.0");
