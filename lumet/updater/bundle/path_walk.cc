@@ -212,9 +212,10 @@ class PathWalk {
   // Follows a symbolic link. If root runs this process, fails if another user can have chosen where
   // the link leads.
   //
-  // It isn't enough that the link belongs to root. Root may have created it in a user's folder, and
-  // then the user can move it to another place on the path. The user can also move it into a sticky
-  // directory such as /tmp, so links in such a directory aren't followed either.
+  // It isn't enough that the link belongs to root. Root may have created the link in a user's
+  // folder. The user can then move it to the place of another folder on the path, and so lead root
+  // to the link's target. The user can also move it into a sticky directory such as /tmp, so links
+  // in such a directory aren't followed either.
   bool Follow(const TreeEntry& link) {
     if ((link.owner != 0 || others_can_change_path_) && !MayFollowUntrusted()) return false;
     if (--links_left_ < 0) {

@@ -46,7 +46,8 @@ class StagedBundle {
   bool CopyFrom(const base::FilePath& source, const base::FilePath& destination,
                 bool world_readable);
 
-  // Returns a path by which this process can change the copy before `PutInPlace`.
+  // Returns the path of the copy in the private directory. The caller can change the copy there
+  // until it calls `PutInPlace`.
   base::FilePath path() const;
 
   // Moves the copy to the destination, in the place of the old bundle if there is one. Returns

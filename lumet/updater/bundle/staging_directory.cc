@@ -42,7 +42,7 @@ base::ScopedFD OpenStagingDirectory(int parent, const char* name) {
   return base::ScopedFD(openat(found.get(), ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC));
 }
 
-// Returns whether the bundle is missing or partly deleted.
+// Returns whether the bundle is missing, or has the mode of a bundle that is partly deleted.
 bool IsMissing(int parent, const char* bundle) {
   struct stat info;
   if (fstatat(parent, bundle, &info, AT_SYMLINK_NOFOLLOW) != 0) return errno == ENOENT;
@@ -61,8 +61,8 @@ base::ScopedFD MakeStagingDirectory(int parent, std::string* name) {
 
 bool DeleteStagingDirectory(int parent, const std::string& name, int staging) {
   // Deletes only entries with these two names. The owner of the parent directory may have renamed
-  // another directory there, so that it looks like a staging directory. Its contents must not be
-  // deleted.
+  // another directory there, so that it looks like a staging directory. The contents of such a
+  // directory must not be deleted.
   return base::DeleteRecursivelyAt(staging, kCopyName) &&
          base::DeleteRecursivelyAt(staging, kRestoreDirectory) &&
          unlinkat(parent, name.c_str(), AT_REMOVEDIR) == 0;

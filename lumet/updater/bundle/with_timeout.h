@@ -24,7 +24,7 @@
 //
 // The function returns a std::optional. If it fails, it returns std::nullopt and sets errno, and
 // the caller gets both. If it takes too long, the caller gets std::nullopt, and errno is ETIMEDOUT.
-// Then the caller should go on with what it knew before. Until the function has returned after all,
+// Then the caller should go on with what it knew before. While the function is still running,
 // further calls for the same path fail with ETIMEDOUT at once. Each kind of failure at a path is
 // logged once an hour.
 //
