@@ -362,7 +362,8 @@ void ContinueInChild() {
   errors.write_end.reset();
   const std::string text = ReadAll(errors.read_end);
   int status;
-  if (waitpid(child, &status, 0) != child || !WIFEXITED(status)) errx(EX_OSERR, "disturbed");
+  if (waitpid(child, &status, 0) != child || !WIFEXITED(status))
+    errx(EX_OSERR, "the launcher's child process was killed");
   // Only systemd-run ends with EXIT_FAILURE. The launcher itself uses the codes of <sysexits.h>.
   if (WEXITSTATUS(status) == EXIT_FAILURE)
     errx(EX_UNAVAILABLE, "systemd can't start the updater: %s", FirstLine(text).c_str());
