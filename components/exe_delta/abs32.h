@@ -20,9 +20,9 @@ struct Abs32Format {
   uint32_t width = 0;  // 4 or 8 bytes.
   uint64_t image_base = 0;
 
-  // Reads an absolute address from the bytes at `offset`, and returns it relative to the image's
-  // base. Returns `kRvaInvalid` if the address is below the base or at least `kOffsetLimit` bytes
-  // above it, or if `image` ends before the last of these bytes.
+  // Reads the absolute address that is stored at `offset`, and returns it relative to the image's
+  // base. Returns `kRvaInvalid` if the address is lower than the base, if it is higher by
+  // `kOffsetLimit` or more, or if its bytes reach beyond the end of `image`.
   Rva Read(ByteView image, ImageOffset offset) const;
   // Writes the absolute address that belongs to `rva` to the bytes at `offset`. Does nothing if
   // `rva` is invalid, if the address doesn't fit in `width` bytes, or if `image` ends before the

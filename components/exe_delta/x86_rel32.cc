@@ -76,9 +76,9 @@ class InstructionFinder {
 
   const ByteView image_;
   const bool is_x64_;
-  // `found_` has a bit for each byte of the current block, which begins at `block_begin_`. The
-  // initial value of `block_begin_` lies beyond the end of any image, so the first search reads a
-  // block.
+  // The block of the image that was searched last begins at `block_begin_`. Bit i of `found_` is
+  // set if an instruction was found at byte i of this block. The initial value of `block_begin_`
+  // lies beyond the end of any image, so the first search reads a block.
   size_t block_begin_ = SIZE_MAX / 2;
   uint64_t found_ = 0;
 };

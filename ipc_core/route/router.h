@@ -34,9 +34,8 @@ class RemoteRouterLink;
 
 enum class FlushMode {
   kNormal = 0,
-  // `Flush` also tries to shorten the route. If this router is a proxy, it tries to lock its
-  // outward link, in order to be bypassed. If it isn't a proxy or can't lock the link, it wakes the
-  // neighbour that waits for this lock.
+  // `Flush` also tries to shorten the route, by leaving out this router or one beside it (see the
+  // description below).
   kForceBypassAttempt = 1,
 };
 

@@ -21,9 +21,10 @@
 #include "platform/ports/port_socket.h"
 #include "platform/ports/untrusted_peer_port.h"
 
-// Each name is the file of a listening Unix socket. The receive right of the port is the descriptor
-// of this socket. So if the right is sent to another process, that process owns the name, and when
-// the right is closed, the name is free.
+// A process can give a port a name, so that other processes can connect to it. Such a port is a
+// listening Unix socket, and its name is the file of this socket. The receive right of the port is
+// the descriptor of the socket. So if the right is sent to another process, that process owns the
+// name, and when the right is closed, the name is free.
 //
 // Closing the socket doesn't delete its file. The next call of `BootstrapCheckIn` deletes such
 // files.

@@ -30,7 +30,8 @@ struct Header {
 };
 
 constexpr size_t kMaxInlineBytes = 16 << 10;
-// One descriptor fewer than a packet can carry, because a memory file may need one too.
+// One descriptor fewer than a packet can carry: if a message has many bytes, they are sent in a
+// memory file, which needs a descriptor too.
 constexpr size_t kMaxPacketHandles = kMaxPacketDescriptors - 1;
 
 // Returns a new memory file that contains `bytes` and can't be changed any more. On failure,

@@ -191,7 +191,9 @@ void CloseOnOwnThread(base::ScopedFD socket) {
   if (waiting.size() < kSocketsPerThread) return;
   std::vector<int> descriptors;
   for (const base::ScopedFD& each : waiting) descriptors.push_back(each.get());
-  // The new thread only waits. When it ends, the kernel closes the sockets in its table.
+  // The new thread has its own table of file descriptors, with copies of the sockets. It only
+  // waits. When it ends, the kernel closes the sockets in this table. If that blocks, it blocks no
+  // other thread.
   if (StartThreadWithOwnTable(std::move(descriptors), [] { sleep(kSecondsForCopies); }))
     waiting.clear();
 }

@@ -48,7 +48,8 @@ bool IsUntrustedUser(uid_t user);
 
 // Returns whether `BootstrapAccept` has to refuse an untrusted user, for one of these reasons:
 //
-// - The kernel has been trying for seconds to close something that the user has sent.
+// - For seconds, the kernel has been trying to close a file that the user has sent, and the user's
+//   FUSE program doesn't answer.
 // - Too many ports of this user, or of all untrusted users together, are being closed.
 bool HoldsUpClosing(uid_t untrusted_peer);
 

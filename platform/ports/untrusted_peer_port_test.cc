@@ -101,8 +101,9 @@ TEST_CHILD(SendFiles) {
 }
 
 // Connects many times, and sends a file over each new connection, which clients aren't allowed to
-// do. Then writes to the file. If the file is on a `SilentDisk`, closing one of these connections
-// now blocks for ever, even in a process that hasn't received the file.
+// do. Nobody receives these files, so they stay in the connections. Then writes to the file. If the
+// file is on a `SilentDisk`, whose program never answers, closing such a connection now blocks for
+// ever, because that also closes the file.
 TEST_CHILD(LeaveFilesInCalls) {
   const base::ScopedFD written(open(argv[1].c_str(), O_RDWR | O_CLOEXEC));
   for (int i = 0; i < std::stoi(argv[2]); ++i) {

@@ -46,8 +46,9 @@ class Configurator : public base::RefCountedThreadSafe<Configurator> {
   // Returns the addresses for pings about applications with this server type. Called only for
   // `kBrowser` and the types after it, which have servers of their own.
   virtual std::vector<GURL> PingUrl(UpdateServerType server_type) const = 0;
-  // The following functions return what requests say about the program and the machine. The names
-  // of the engine's temporary directories also begin with the product id.
+  // The functions from here to `IsManagedMachine` return what requests say about the program and
+  // the machine. `ProductId` is also the beginning of the names of the engine's temporary
+  // directories.
   virtual std::string ProductId() const = 0;
   virtual base::Version ProductVersion() const = 0;
   virtual std::string ChannelName() const = 0;

@@ -74,8 +74,8 @@ class ValidationContext {
     return begin >= data_begin_ && begin <= data_end_ && size <= data_end_ - begin;
   }
 
-  // Claims the `size` bytes at `position`. If `IsValidRange` is false for them, returns false and
-  // reports nothing.
+  // Claims the `size` bytes at `position` for one object of the message, so that no other object
+  // can use them. If `IsValidRange` is false for these bytes, returns false and reports nothing.
   [[nodiscard]] bool ClaimMemory(const uint8_t* position, uint64_t size);
   // Claims the handle with this index. If there is no such handle, or if this handle or a later one
   // was claimed before, returns false and reports nothing.

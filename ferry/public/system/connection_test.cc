@@ -672,8 +672,9 @@ TEST_F(ConnectionTest, UntrustedPeerWhoAsksTooMuchIsDroppedWhileOthersAreServed)
   }
 }
 
-// Replies to each message with a message that has a context instead of bytes. For the IPC core,
-// such a message is a parcel within a parcel.
+// Replies to each message with a message that isn't serialized yet: it has a context, from which
+// `serialize` writes the bytes when the message is sent. The IPC core sends such a message as a
+// parcel within a parcel.
 TEST_CHILD(SendLargeContextsOnRequest) {
   const IpcSupportThread ipc;
   const ScopedHandle pipe = ConnectToParent();

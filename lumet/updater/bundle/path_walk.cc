@@ -143,14 +143,14 @@ bool IsMounted(const base::FilePath& place) {
 // again.
 //
 // Bind mounts need a closer look. Say that /etc/fstab mounts a disk at /data, and binds /data/home
-// to /home, and that `path` is /home/eve/A.app. It may lie on the disk in each of these cases:
+// to /home, and that `path` is /home/eve/A.app. The path may lie on the disk in each of these
+// cases:
 // 1. Nothing is mounted at /home.
-// 2. The disk isn't mounted now, and wasn't mounted when /data/home was bound to /home. So /home
-//    shows the directory that lies at /data/home while the disk is absent. To notice this, the
-//    function calls itself with the corresponding path below the source of the bind mount,
-//    /data/home/eve/A.app.
-// 3. The disk wasn't mounted when /data/home was bound to /home, but is mounted now. /home still
-//    shows the same directory as in case 2, although /data/home/eve/A.app exists on the disk.
+// 2. The disk isn't mounted at /data. Then /home shows an empty directory, which lies below the
+//    mount point of the disk. To notice this, the function calls itself with /data/home/eve/A.app.
+// 3. The disk is mounted at /data, but /home was bound before that, and still shows the empty
+//    directory. The function notices this because /data/home/eve/A.app exists, while `path`
+//    doesn't.
 //
 // Bind mounts can form a circle, so each line is checked only once.
 bool MayLieOnAbsentDisk(const base::FilePath& path, std::vector<ListedMount>& lines) {

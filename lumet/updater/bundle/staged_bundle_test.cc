@@ -343,10 +343,11 @@ TEST_F(StagedBundleTest, BelongsToTheOldOnesOwnerUnlessOnlyRootCanMoveIt) {
   EXPECT_EQ(InstalledVersion(), "two");
 }
 
-// The folder "apps" belongs to a user, but the file "secret" in it belongs to root. As soon as root
-// has created the staging directory, the user exchanges it for the directory "root's", which
-// everybody can enter. While root makes the user the owner of the copy there, the user moves
-// "secret" into the copy. "secret" must still belong to root afterwards.
+// A user tries to become the owner of root's file "secret", which lies in the user's folder "apps".
+// Root creates a staging directory in "apps", which only root can enter. The user puts the
+// directory "root's", which everybody can enter, in its place, so root copies the new bundle there.
+// While root makes the user the owner of the copied files one by one, the user moves "secret" among
+// them. Root must not make the user the owner of "secret".
 TEST_F(StagedBundleTest, GivesAUserNothingThatTheySlipIn) {
   if (geteuid() != 0) GTEST_SKIP() << "Only root can give files away.";
   ASSERT_TRUE(base::CreateReadableDirectory(Path("apps/root's")));

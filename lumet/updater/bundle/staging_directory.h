@@ -17,12 +17,13 @@
 //   contents            state of "A.app"                     what has to be done
 //   bundle              whole, or never installed            delete the staging directory
 //   bundle, old/A.app   maybe missing or partly deleted      if so, move "old/A.app" to its place
-//   old/A.app           whole, and the new version           delete the staging directory
+//   old/A.app           whole                                delete the staging directory
 //
 // The second case occurs on file systems that can't exchange two directories. There, the old
 // version has to go before the new one can take its place. Normally the old version is moved to
-// "old/A.app". If it can't be moved, the new version is moved to "old/A.app", and the old version
-// is deleted. In both cases "old/A.app" is whole.
+// "old/A.app". If it can't be moved, the new version is moved there instead, and the old version is
+// deleted. An empty directory "bundle" then marks the second case. Either way, "old/A.app" is a
+// whole bundle.
 //
 // All functions block and log nothing. `parent` and `staging` are file descriptors of directories.
 namespace updater {

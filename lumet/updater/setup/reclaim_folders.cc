@@ -166,7 +166,7 @@ void TakeOverPrefs(const TreeEntry& entry) {
 // copies would fill the disk.
 void ReplaceFile(const TreeEntry& entry, const base::FilePath& place, int64_t& bytes_left) {
   constexpr int64_t kMostData = 64 << 20;
-  // The number of bytes that each file counts in addition to its content, because writing many
+  // Each file reduces `bytes_left` by this number in addition to its size, because writing many
   // small files to the disk takes long.
   constexpr int64_t kCostOfFile = 1 << 20;
   static const std::string bundle = GetExecutableRelativePath().SplitComponents().front();
@@ -181,8 +181,9 @@ void ReplaceFile(const TreeEntry& entry, const base::FilePath& place, int64_t& b
   if (names.front() == "DeviceManagement") return Delete(place);
 
   const bool is_prefs = names.back() == kPrefsFileName;
-  // The prefs of a version say whether it has qualified. Another user may have changed them, so
-  // they are deleted, and the version has to qualify again.
+  // The prefs of a version say whether the version has passed its test and may become the active
+  // one. Another user may have changed them, so they are deleted. Then the version has to pass the
+  // test again.
   if (is_of_version && (is_prefs || names.back() == kPrefsCopyName)) return Delete(place);
   if (is_prefs && names.size() == 1 && S_ISREG(entry.mode) && entry.name_count == 1 &&
       base::GetFileSize(base::FilePath(entry.ProcPath())).value_or(kMostData) < kMostData) {
