@@ -1,5 +1,8 @@
 #include "components/update_client/znx/znx_verifier.h"
 
+#include <google/protobuf/io/coded_stream.h>
+#include <google/protobuf/wire_format_lite.h>
+
 #include <algorithm>
 #include <bit>
 #include <vector>
@@ -23,6 +26,9 @@ constexpr uint32_t kVersion = 3;
 // The header is read into memory before any signature has been checked, so its size must be
 // limited.
 constexpr uint32_t kMaxHeaderSize = 64 << 20;
+// Most fields of the header are proofs. An empty proof has 2 bytes in the file, but takes about 60
+// bytes of memory.
+constexpr int kMaxHeaderFields = 100;
 constexpr std::string_view kSignedMessagePrefix = "ZNX3 SignedData\0"sv;
 
 // The header must not contain these bytes, with which the records at the end of a zip archive
@@ -44,6 +50,17 @@ static_assert(sizeof(Preamble) == 12);
 template <typename T>
 std::span<const uint8_t> BytesOf(const T& object) {
   return {reinterpret_cast<const uint8_t*>(&object), sizeof(object)};
+}
+
+bool HasTooManyFields(std::string_view header) {
+  google::protobuf::io::CodedInputStream input(reinterpret_cast<const uint8_t*>(header.data()),
+                                               static_cast<int>(header.size()));
+  int count = 0;
+  while (const uint32_t tag = input.ReadTag()) {
+    if (++count > kMaxHeaderFields) return true;
+    if (!google::protobuf::internal::WireFormatLite::SkipField(&input, tag)) break;
+  }
+  return false;
 }
 
 struct Proof {
@@ -68,7 +85,7 @@ class Package {
     if (!Read(header_bytes_.data(), header_bytes_.size())) return false;
     for (const std::string_view mark : kZipDirectoryMarks)
       if (header_bytes_.find(mark) != std::string::npos) return false;
-    return header_.ParseFromString(header_bytes_);
+    return !HasTooManyFields(header_bytes_) && header_.ParseFromString(header_bytes_);
   }
 
   bool ReadId() {

@@ -15,7 +15,7 @@
 //   "Zn24" or "ZnOD" | version, always 3 | size of the header | header | zip archive
 //
 // The version and the size are 32-bit numbers, little-endian. The header, which may have up to 64
-// MiB, is described in znx3.proto. It has the id of the package and any number of proofs: public
+// MiB and 100 fields, is described in znx3.proto. It has the id of the package and proofs: public
 // keys, each with its signature of the id and the archive.
 namespace update_client {
 

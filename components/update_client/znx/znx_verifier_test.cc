@@ -24,6 +24,15 @@ std::string Sign(const testing::PackageOptions& options = {}) {
   return testing::SignArchive("an archive", options).bytes;
 }
 
+// Returns a package whose header consists of proofs without a key or a signature. It has no
+// archive.
+std::string MakeEmptyProofs(int count) {
+  using namespace std::string_literals;
+  std::string package = "Zn24\3\0\0\0"s + static_cast<char>(2 * count) + "\0\0\0"s;
+  for (int i = 0; i < count; ++i) package += "\x12\0"s;
+  return package;
+}
+
 std::string Overwrite(std::string bytes, size_t offset, std::string_view replacement) {
   return bytes.replace(offset, replacement.size(), replacement);
 }
@@ -76,6 +85,8 @@ TEST_F(ZnxVerifierTest, NamesWhatIsWrongWithAFile) {
       {"an unknown magic", Sign({.magic = "Zn25"}), kBadHeader},
       {"version 2", Overwrite(good, 4, "\x02"), kBadHeader},
       {"too large a header", Sign({.verified_contents = std::string(64 << 20, 'a')}), kBadHeader},
+      {"100 empty proofs", MakeEmptyProofs(100), kBadProofKey},
+      {"101 empty proofs", MakeEmptyProofs(101), kBadHeader},
       {"no message", Overwrite(good, kPreambleSize, "\x07"), kBadHeader},
       {"a zip directory", Sign({.verified_contents = "..PK\x05\x06.."}), kBadHeader},
       {"a zip64 directory", Sign({.verified_contents = "PK\x06\x07"}), kBadHeader},
