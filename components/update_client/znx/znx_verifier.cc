@@ -52,15 +52,17 @@ std::span<const uint8_t> BytesOf(const T& object) {
   return {reinterpret_cast<const uint8_t*>(&object), sizeof(object)};
 }
 
-bool HasTooManyFields(std::string_view header) {
+// Returns false if the header has more than `kMaxHeaderFields` fields, or is malformed.
+bool HasFewFields(std::string_view header) {
   google::protobuf::io::CodedInputStream input(reinterpret_cast<const uint8_t*>(header.data()),
                                                static_cast<int>(header.size()));
   int count = 0;
   while (const uint32_t tag = input.ReadTag()) {
-    if (++count > kMaxHeaderFields) return true;
-    if (!google::protobuf::internal::WireFormatLite::SkipField(&input, tag)) break;
+    if (++count > kMaxHeaderFields ||
+        !google::protobuf::internal::WireFormatLite::SkipField(&input, tag))
+      return false;
   }
-  return false;
+  return true;
 }
 
 struct Proof {
@@ -85,7 +87,7 @@ class Package {
     if (!Read(header_bytes_.data(), header_bytes_.size())) return false;
     for (const std::string_view mark : kZipDirectoryMarks)
       if (header_bytes_.find(mark) != std::string::npos) return false;
-    return !HasTooManyFields(header_bytes_) && header_.ParseFromString(header_bytes_);
+    return HasFewFields(header_bytes_) && header_.ParseFromString(header_bytes_);
   }
 
   bool ReadId() {
