@@ -4,6 +4,7 @@
 #include <limits.h>
 #include <signal.h>
 #include <sys/stat.h>
+#include <sys/syscall.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -11,6 +12,7 @@
 #include <string>
 #include <vector>
 
+#include "base/core/scoped_fd.h"
 #include "base/diagnostics/logging.h"
 #include "base/files/directory_reader.h"
 #include "base/files/file_enumerator.h"
@@ -18,7 +20,6 @@
 #include "base/files/places.h"
 #include "base/files/users_disks.h"
 #include "base/important_file_writer/important_file_writer.h"
-#include "base/strings/string_number_conversions.h"
 #include "base/threading/platform_thread.h"
 #include "base/values/version.h"
 #include "lumet/updater/bundle/path_walk.h"
@@ -39,14 +40,13 @@ base::FilePath TargetOf(int directory, const base::FilePath& name) {
 }
 
 // Returns whether the working directory or an open file of a process is `library` or lies below it.
-// `process` is the folder of the process in /proc.
-bool UsesLibrary(const base::FilePath& process, const base::FilePath& library) {
+// `process` is a descriptor of the folder of the process in /proc.
+bool UsesLibrary(int process, const base::FilePath& library) {
   const auto is_there = [&](const base::FilePath& place) {
     return place == library || library.IsParent(place);
   };
-  if (is_there(TargetOf(AT_FDCWD, process.Append("cwd")))) return true;
-  base::DirectoryReader files(AT_FDCWD, process.Append("fd").value().c_str(),
-                              /*follows_link=*/false);
+  if (is_there(TargetOf(process, base::FilePath("cwd")))) return true;
+  base::DirectoryReader files(process, "fd", /*follows_link=*/false);
   int count = 0;
   while (const char* const file = files.IsValid() ? files.Next() : nullptr) {
     // A process can have a million open files. Looking at all of them would take seconds, and a
@@ -70,12 +70,15 @@ bool KillRunningFusermounts(const base::FilePath& library) {
   bool has_killed_any = false;
   base::FileEnumerator(base::FilePath("/proc"), /*recursive=*/false,
                        base::FileEnumerator::NAMES_ONLY, "[0-9]*")
-      .ForEach([&](const base::FilePath& process) {
-        const base::FilePath program = TargetOf(AT_FDCWD, process.Append("exe"));
-        int id = 0;
-        if (program.BaseName().value().starts_with("fusermount") && UsesLibrary(process, library) &&
-            base::StringToInt(process.BaseName().value(), &id)) {
-          has_killed_any |= kill(id, SIGKILL) == 0;
+      .ForEach([&](const base::FilePath& folder) {
+        // The process may end at any moment, and another process may get its id. This descriptor
+        // never refers to that other process, so the signal can't reach it.
+        const base::ScopedFD process(
+            open(folder.value().c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+        const base::FilePath program = TargetOf(process.get(), base::FilePath("exe"));
+        if (program.BaseName().value().starts_with("fusermount") &&
+            UsesLibrary(process.get(), library)) {
+          has_killed_any |= syscall(SYS_pidfd_send_signal, process.get(), SIGKILL, nullptr, 0) == 0;
         }
       });
   return has_killed_any;
