@@ -249,6 +249,7 @@ class PathWalk {
         missing = missing.Append(*next);
       std::optional<std::vector<ListedMount>> lines = ReadTableOfMounts();
       // Removes "//", "." and "..", because /etc/fstab lists paths without them.
+      // `base::MakeAbsoluteFilePathLexically` would keep a "//" at the beginning of the path.
       const base::FilePath asked_for(asked_for_.lexically_normal().native());
       const bool may_come_back =
           !lines || MayLieOnAbsentDisk(missing, *lines) || MayLieOnAbsentDisk(asked_for, *lines);
