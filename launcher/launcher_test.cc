@@ -512,9 +512,12 @@ TEST_F(SystemLauncherTest, UsersWaitForEachOtherBeforeTheyAskSystemd) {
   const fs::path systemd = kRoot / "systemd", log = kRoot / "log", gate = kRoot / "gate";
   fs::create_directory(kRoot / "run");
   // Stands in for systemd-run. Writes the process id of its launcher to the log, waits until the
-  // file `gate` exists, and then writes an empty line.
-  WriteFile(systemd, "#!/bin/sh\necho $PPID >>" + log.native() + "\nuntil [ -e " + gate.native() +
-                         " ]; do [ -e $0 ] || exit; sleep 0.01; done\necho >>" + log.native());
+  // file `gate` exists, and then writes an empty line. Launchers of an earlier run of this test, if
+  // that was killed, may still wait. Their script is another file than `systemd`, and only exits.
+  const std::string exit_if_old = "[ $0 -ef " + systemd.native() + " ] || exit\n";
+  WriteFile(systemd, "#!/bin/sh\n" + exit_if_old + "echo $PPID >>" + log.native() +
+                         "\nuntil [ -e " + gate.native() + " ]; do sleep 0.01; " + exit_if_old +
+                         "done\necho >>" + log.native());
   fs::permissions(systemd, fs::perms(0755));
   constexpr uid_t kUser = 8000;
   constexpr uid_t kNeighbour = kUser + 8;  // Shares the second lock with `kUser`.
