@@ -247,8 +247,8 @@ void WriteFile(const char* path, const char* text) {
 void CheckProcessTable() {
   if (getuid() == 0) return;
   // A sandbox may still have the /proc of the machine. Then /proc/1 is the machine's process 1 and
-  // not that of the sandbox. In this case, the line "NSpid" lists several ids of this process: one
-  // for each PID namespace, from that of /proc down to its own.
+  // not that of the sandbox. In this case, the line "NSpid" in /proc/self/status lists several ids
+  // of this process: one for each PID namespace, from that of /proc down to its own.
   const std::string only_id = "\nNSpid:\t" + std::to_string(getpid()) + "\n";
   if (ReadFile("/proc/self/status").find(only_id) == std::string::npos ||
       ReadFile("/proc/1/status").find("\nUid:\t0\t") == std::string::npos)
@@ -417,7 +417,8 @@ void WaitForOtherLaunchers(uid_t caller) {
   constexpr uid_t kSharedLocks = 8;
   constexpr off_t kFirstSharedLock = off_t{1} << 32;  // Greater than any user id.
   // Uses the /run that process 1 sees. Another file system may be mounted at the caller's /run.
-  // Then this launcher would lock another file than the others, and wouldn't wait for them.
+  // Then this launcher would lock a file that no other launcher uses, and wouldn't wait for the
+  // others.
   std::string place = access("/proc/1/root/run", F_OK) == 0 ? "/proc/1/root" : "";
   place += TARVEL_ROOT "/run/tarvel";
   mkdir(place.c_str(), 0755);

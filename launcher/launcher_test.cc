@@ -142,8 +142,9 @@ TEST_CHILD(CallerInGroup) {
   return 127;
 }
 
-// Runs the launcher with the first argument as its root directory. This directory isn't a mount
-// point, so the launcher can notice that its root directory was changed.
+// Runs the launcher with the first argument as its root directory. This must be an ordinary
+// directory: the launcher notices a call of `chroot` only if the new root directory isn't a mount
+// point.
 //
 // The launcher needs /usr and /proc, which are therefore mounted below the new root directory. Only
 // this process and the launcher see these mounts. So when the test deletes the new root directory,
@@ -221,8 +222,9 @@ TEST_CHILD(CallerWithProfile) {
 // third argument is "shown", /proc shows the processes of the new namespace. Otherwise it shows
 // those of the outer namespace.
 //
-// Unless the launcher is process 1, it has the same process id in both namespaces. So it can't tell
-// by its process id which namespace /proc shows.
+// Unless the launcher is process 1, this function gives it the same process id in the new namespace
+// as in the outer one. This makes the test harder: the launcher can't tell by its process id which
+// namespace /proc shows.
 TEST_CHILD(CallerInSandbox) {
   // Ends this process with the exit code of `child`. Calls `_exit`, because `exit` would run the
   // leak check of the address sanitizer. The leak check starts a thread and looks for this process
@@ -512,8 +514,10 @@ TEST_F(SystemLauncherTest, UsersWaitForEachOtherBeforeTheyAskSystemd) {
   const fs::path systemd = kRoot / "systemd", log = kRoot / "log", gate = kRoot / "gate";
   fs::create_directory(kRoot / "run");
   // Stands in for systemd-run. Writes the process id of its launcher to the log, waits until the
-  // file `gate` exists, and then writes an empty line. Launchers of an earlier run of this test, if
-  // that was killed, may still wait. Their script is another file than `systemd`, and only exits.
+  // file `gate` exists, and then writes an empty line.
+  //
+  // If an earlier run of this test was killed, its launchers may still run the script of that run.
+  // Each script therefore exits when it finds that `systemd` is now another file.
   const std::string exit_if_old = "[ $0 -ef " + systemd.native() + " ] || exit\n";
   WriteFile(systemd, "#!/bin/sh\n" + exit_if_old + "echo $PPID >>" + log.native() +
                          "\nuntil [ -e " + gate.native() + " ]; do sleep 0.01; " + exit_if_old +
@@ -556,9 +560,10 @@ TEST_F(SystemLauncherTest, UsersWaitForEachOtherBeforeTheyAskSystemd) {
   WriteFile(gate, "");
   for (Child* const child : {&of_root, &other, &neighbour}) EXPECT_EQ(child->Wait(), 0);
   EXPECT_TRUE(has_lines(16));
-  // `kUser` and `kNeighbour` share a lock, for which only one launcher of each user competes at a
-  // time. So `neighbour` doesn't have to wait until all launchers of `kUser` have ended, and its
-  // process id isn't the last one in the log.
+  // Each launcher first waits for the lock of its own user. So only one launcher of `kUser` at a
+  // time competes with `neighbour` for the lock that both users share. `neighbour` therefore gets
+  // the shared lock before all launchers of `kUser` have ended, and its process id isn't the last
+  // one in the log.
   EXPECT_FALSE(ReadFile(log).ends_with("\n" + id_of_neighbour + "\n\n"));
 
   // A launcher that has waited for the locks checks the owners and modes of the updater's files
@@ -742,10 +747,13 @@ TEST_F(SystemLauncherTest, BelievesNoDiskThatAUserServes) {
   if (!served.is_mounted()) GTEST_SKIP() << "mounting is forbidden here";
   EXPECT_EQ(Call("Exec", {launcher}, kNobody).line,
             "launcher: " + disk.native() + " is a user's disk\n");
-  // The launcher accepts the same disk if root calls it, because a program of root may serve the
-  // disk. Without "nosuid", it accepts the disk from every caller, because only root can mount a
-  // disk without this option. In both cases, the launcher goes on to the next check, and refuses
-  // the mode of the files.
+  // The launcher doesn't refuse every FUSE file system:
+  // - If root calls the launcher, it accepts even this disk, because the program that serves the
+  //   disk may be root's own.
+  // - Without the option "nosuid", it accepts the disk from every caller, because only root can
+  //   mount a disk without this option.
+  //
+  // In both cases, the launcher goes on to the next check, and refuses the mode of the files.
   EXPECT_THAT(Call("Exec", {launcher}).line, HasSubstr("loose permissions (0666) on "));
   ASSERT_EQ(mount("", disk.c_str(), "", MS_REMOUNT | MS_BIND, nullptr), 0);
   EXPECT_THAT(Call("Exec", {launcher}, kNobody).line, HasSubstr("loose permissions (0666) on "));

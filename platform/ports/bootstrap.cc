@@ -193,9 +193,11 @@ BootstrapResult TryToCheckIn(const std::string& file_name, BootstrapCallers call
 // Also makes sure that the client can't send anything from now on.
 bool HasSentSomething(const base::ScopedFD& connection) {
   PrepareToSend(connection.get());
-  // `recvmsg` returns 0 if there is no message, but also if there is an empty one. To tell them
-  // apart, make the kernel add the sender's credentials to each message. `message` has no room for
-  // credentials, so if there is a message, `recvmsg` sets MSG_CTRUNC in `msg_flags`.
+  // `PrepareToSend` has shut down the connection for reading. So if there is no message, `recvmsg`
+  // returns 0 instead of failing with EAGAIN. But it also returns 0 for an empty message. To tell
+  // the two cases apart, this makes the kernel add the sender's credentials to each message.
+  // `message` has no room for credentials, so if there is a message, `recvmsg` sets MSG_CTRUNC in
+  // `msg_flags`.
   PrepareToReceive(connection.get());
   msghdr message = {};
   return recvmsg(connection.get(), &message, MSG_PEEK | MSG_DONTWAIT) != 0 ||

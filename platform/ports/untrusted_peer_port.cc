@@ -87,8 +87,9 @@ class Closings {
     base::TimeTicks begin;
   };
 
-  // If a thread is still running after this time, the user whose messages it received can't open
-  // new connections. Usually a thread ends at once, but the machine may be busy.
+  // The time that a thread may take to end, counted from `Closing::begin`. While a thread takes
+  // longer, the user whose messages it received can't open new connections. Usually a thread ends
+  // at once, but it may take a while on a busy machine.
   static constexpr base::TimeDelta kMaxClosingTime = base::Seconds(3);
   static constexpr int kMostOfOneUser = 64;
   static constexpr size_t kMostTogether = 256;
@@ -180,9 +181,10 @@ void CloseOnOwnThread(base::ScopedFD socket) {
   // Sockets are collected in `waiting`. When there are this many, a new thread closes all of them.
   // Until then, the kernel keeps everything that was sent to them.
   constexpr size_t kSocketsPerThread = 64;
-  // While a thread or a process is being started, it has copies of this process's descriptors for a
-  // moment. If such a copy of a socket were the last one to be closed, that thread or process would
-  // block. So the closing thread waits for some seconds, until these copies are gone.
+  // A new child process, and a new thread with its own table of descriptors, begin with copies of
+  // all descriptors of this process, and close them a moment later. If one of them closed the last
+  // copy of a socket, it could block for ever. So the closing thread waits for some seconds, until
+  // these copies are gone.
   constexpr unsigned kSecondsForCopies = 3;
   static constinit base::Lock lock;
   static auto& waiting = *new std::vector<base::ScopedFD>;

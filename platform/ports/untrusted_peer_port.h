@@ -28,9 +28,9 @@ namespace platform {
 // the effective user of this process.
 bool IsUntrustedUser(uid_t user);
 
-// Creates a port for messages from an untrusted client. `caller` is the `answer_to` of that client,
-// from `BootstrapAccept`. The server has to send `send` to the client, and then receives the
-// client's messages from `receive`.
+// Creates a port for messages from an untrusted client. `caller` is the right with which the server
+// sends to that client (`BootstrapClient::answer_to`). The server has to send `send` to the client,
+// and then receives the client's messages from `receive`.
 //
 // A new thread of this process receives the messages first, and passes them on to `receive`:
 //

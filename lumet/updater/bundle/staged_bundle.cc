@@ -145,11 +145,15 @@ bool StagedBundle::ReplaceInSteps(const TreeEntry& old) {
   };
   if (move_to_restore(parent, name_.c_str())) return MoveCopy(0);
   // The old bundle can't be moved. This happens on an overlay file system if the bundle comes from
-  // a lower layer, such as the image of a container. So this function moves the new bundle into the
-  // directory "old", deletes the old bundle, and then moves the new one to the destination.
+  // a lower layer, such as the image of a container. So the old bundle has to be deleted before the
+  // new one can take its place.
   //
-  // Copying the old bundle into the directory "old" wouldn't be safe. The bundle may contain files
-  // that only root can read, but the copies would belong to the user, who could then read them.
+  // If the process is killed in between, `RestoreBundle` puts the bundle from the directory "old"
+  // in place. So this function first moves the new bundle to "old", then deletes the old bundle,
+  // and then moves the new one to the destination.
+  //
+  // A copy of the old bundle in "old" wouldn't be safe. The old bundle may contain files that only
+  // root can read, but the copies would belong to the user, who could then read them.
   return errno == EXDEV && CanBeDeleted(old) && move_to_restore(staging, kCopyName) &&
          mkdirat(staging, kCopyName, 0700) == 0 && restore.Flush() && staging_.Flush() &&
          parent_.Flush() && chmod(old.ProcPath().c_str(), kModeOfPartlyDeleted) == 0 &&

@@ -40,9 +40,10 @@ class StagedBundle {
   // logged.
   ~StagedBundle();
 
-  // Copies the directory `source` into a new private directory, as `CopyDir` does. The parent
-  // directory of `destination` must exist. Also deletes private directories that killed processes
-  // have left there more than a day ago. Must be called only once.
+  // Copies the directory `source`, as `CopyDir` does, into a new private directory beside
+  // `destination`. `PutInPlace` then moves the copy to `destination`. The parent directory of
+  // `destination` must exist. Also deletes the private directories that killed processes have left
+  // in this parent directory more than a day ago. Must be called only once.
   bool CopyFrom(const base::FilePath& source, const base::FilePath& destination,
                 bool world_readable);
 
@@ -77,8 +78,8 @@ class StagedBundle {
 };
 
 // If a process was killed while it replaced the bundle at `path`, makes sure that the whole old or
-// the whole new bundle is there. Also deletes what killed processes have left beside it more than a
-// day ago. Blocks.
+// the whole new bundle is there. Also deletes the staging directories that killed processes have
+// left beside the bundle more than a day ago. Blocks.
 //
 // Returns std::nullopt if the parent directory can't be opened, and otherwise true. The result is a
 // std::optional, so that `RunWithTimeout` can call this function.

@@ -344,10 +344,10 @@ TEST_F(StagedBundleTest, BelongsToTheOldOnesOwnerUnlessOnlyRootCanMoveIt) {
 }
 
 // A user tries to become the owner of root's file "secret", which lies in the user's folder "apps".
-// Root creates a staging directory in "apps", which only root can enter. The user puts the
-// directory "root's", which everybody can enter, in its place, so root copies the new bundle there.
-// While root makes the user the owner of the copied files one by one, the user moves "secret" among
-// them. Root must not make the user the owner of "secret".
+// Root creates a staging directory in "apps", which only root can enter. The user exchanges it for
+// the directory "root's", which everybody can enter, so root copies the new bundle there. While
+// root makes the user the owner of the copied files one by one, the user moves "secret" among them.
+// Root must not make the user the owner of "secret".
 TEST_F(StagedBundleTest, GivesAUserNothingThatTheySlipIn) {
   if (geteuid() != 0) GTEST_SKIP() << "Only root can give files away.";
   ASSERT_TRUE(base::CreateReadableDirectory(Path("apps/root's")));

@@ -19,11 +19,11 @@
 //   bundle, old/A.app   maybe missing or partly deleted      if so, move "old/A.app" to its place
 //   old/A.app           whole                                delete the staging directory
 //
-// The second case occurs on file systems that can't exchange two directories. There, the old
-// version has to go before the new one can take its place. Normally the old version is moved to
-// "old/A.app". If it can't be moved, the new version is moved there instead, and the old version is
-// deleted. An empty directory "bundle" then marks the second case. Either way, "old/A.app" is a
-// whole bundle.
+// The second row is for file systems that can't exchange two directories. There, the old version
+// has to go before the new one can take its place. Normally the old version is moved to
+// "old/A.app". If it can't be moved, the new version is moved to "old/A.app" instead, an empty
+// directory "bundle" is created, and the old version is deleted. Either way, "old/A.app" is a whole
+// bundle.
 //
 // All functions block and log nothing. `parent` and `staging` are file descriptors of directories.
 namespace updater {
@@ -32,7 +32,8 @@ namespace updater {
 // that look for applications don't find the bundles in there.
 inline constexpr char kCopyName[] = "bundle";
 inline constexpr char kRestoreDirectory[] = "old";
-// The mode of "A.app" while it is being deleted. No other program gives this mode to a directory.
+// The mode that the old bundle "A.app" gets just before it is deleted. No other program gives this
+// mode to a directory, so it shows that "A.app" may be partly deleted.
 inline constexpr mode_t kModeOfPartlyDeleted = 01700;
 
 // Creates a staging directory in `parent`, and sets `*name` to its name. Returns a file descriptor
@@ -45,15 +46,15 @@ base::ScopedFD MakeStagingDirectory(int parent, std::string* name);
 // directory.
 bool DeleteStagingDirectory(int parent, const std::string& name, int staging);
 
-// If "A.app" is missing or partly deleted, because a process was killed while it replaced that
-// bundle, moves "old/A.app" to its place. Returns false if that fails, or if the staging directory
-// can't be read.
+// If a process was killed while it replaced the bundle "A.app", this bundle may be missing or
+// partly deleted. In this case, moves "old/A.app" from the staging directory to its place. Returns
+// false if that fails, or if the staging directory can't be read.
 bool RestoreBundle(int parent, int staging);
 
 // Calls `RestoreBundle` for each staging directory in `parent` that no process uses. Then deletes
 // the staging directories that were last changed more than a day ago. Younger ones are kept,
-// because a loss of power could undo the last changes on the disk, and "A.app" could be missing
-// again.
+// because a loss of power could undo the last changes on the disk. Then a bundle could be missing
+// again, and would have to be restored once more.
 void TidyStagingDirectories(int parent);
 
 }  // namespace updater

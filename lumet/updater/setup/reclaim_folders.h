@@ -17,9 +17,10 @@ namespace updater {
 //
 // What the function does, in this order:
 //
-// 1. It unmounts all file systems at "/Library" and below that programs of ordinary users serve
-//    (FUSE). Such a program can claim that everything belongs to root, or never respond. The
-//    function also kills each `fusermount` that is about to mount another such file system there.
+// 1. It unmounts every FUSE file system that an ordinary user has mounted at "/Library" or in a
+//    folder below. The user's program that serves the file system can claim that everything belongs
+//    to root, or never respond. The function also kills each `fusermount` that is about to mount
+//    another FUSE file system there.
 // 2. It goes from "/Library" down to each folder in which root runs programs or creates files. On
 //    the way, it makes root the owner of other users' folders, and deletes other users' links and
 //    files. It takes the right to write from everybody but root.
