@@ -100,9 +100,11 @@ TEST_F(WithTimeoutTest, WaitsOnlyOnceForWhatDoesNotAnswer) {
       }
       EXPECT_TRUE(Eventually([&] { return InspectWithTimeout(Path("file"), &Measure) == 5u; }));
     }
-    // The first two calls take 0.75 s. If all 60 calls waited, they would take at least 12 s.
+    // Only the first call for each path waits, which takes 0.75 s for both paths together. If all
+    // 60 calls waited for at least 200 ms each, they would take 12 s or more.
     EXPECT_LT(base::TimeTicks::Now() - start, base::Seconds(10));
-    // Each path has at least 200 ms, however much time other paths have taken.
+    // A path that is inspected for the first time has at least 200 ms, however much time other
+    // paths have taken.
     for (const char* name : {"c", "d", "e", "f", "g"}) {
       const base::TimeTicks look = base::TimeTicks::Now();
       EXPECT_EQ(InspectWithTimeout(place.Append(name), &Measure), std::nullopt);

@@ -162,7 +162,8 @@ TEST_P(KilledSetupTest, TheNextWakeMendsARecovery) {
   machine->PublishApp("notes", "1.0");
   ASSERT_EQ(Run(machine->MakeBundle("10.0"), "--install=appguid=notes"), 0);
   for (int round = 0; round < kRounds && !HasFailure(); ++round) {
-    // An older version and a newer one do the recovery in turn.
+    // Version 9.0, which is older than the installed version, and version 10.0 do the recovery in
+    // alternate rounds.
     const base::FilePath bundle = machine->MakeBundle(round % 2 == 0 ? "9.0" : "10.0");
     const int change = DrawChange(round, kChanges);
     SCOPED_TRACE(testing::Message() << "killed at change " << change);

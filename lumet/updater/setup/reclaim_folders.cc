@@ -65,7 +65,8 @@ bool UsesLibrary(int process, const base::FilePath& library) {
 // folder where the user wants to mount, checks that the folder belongs to the user, and then mounts
 // the file system. A user can stop `fusermount` after the check, and let it continue when root owns
 // the folder again. So a user could still mount a file system on root's folder. The same is
-// possible with a file, which `fusermount` opens.
+// possible with a file: a file system can also be mounted on a file, which `fusermount` then opens
+// instead of entering a folder.
 bool KillRunningFusermounts(const base::FilePath& library) {
   bool has_killed_any = false;
   base::FileEnumerator(base::FilePath("/proc"), /*recursive=*/false,

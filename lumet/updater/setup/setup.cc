@@ -334,8 +334,9 @@ int FinishSetup(UpdaterScope scope) {
   // The crash handler would create this directory itself if it were missing. But when a process
   // crashes, the disk may be full.
   base::CreateDirectory(*GetCrashReportDirectory(scope));
-  // A failure of `SaveRepairProgram` is only logged. Without the repair program, the hourly job
-  // still works, but only runs programs that nobody but root can have changed.
+  // A failure of `SaveRepairProgram` is only logged, because the hourly job also works without the
+  // repair program. It can't make root the owner of the updater's files again then, but it never
+  // runs a program that other users can have changed.
   if (IsSystem(scope)) SaveRepairProgram();
   return InstallWakeJob(scope);
 }
@@ -466,8 +467,8 @@ int Uninstall(UpdaterScope scope) {
 int InstallAfresh(UpdaterScope scope, std::string_view kept_name) {
   ReclaimFolders(scope);
   // If the install directory or this version's directory is a symbolic link or belongs to another
-  // user, the launcher refuses to start an updater in it. So the whole install directory is
-  // replaced.
+  // user, the launcher refuses to start an updater from this directory. So the whole install
+  // directory is replaced.
   const bool has_other_directory = IsNotOwnDirectory(*GetInstallDirectory(scope)) ||
                                    IsNotOwnDirectory(*GetVersionedInstallDirectory(scope));
   if (const int error =

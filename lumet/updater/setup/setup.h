@@ -12,14 +12,17 @@
 // Installs, repairs and removes the updater itself.
 //
 // The install directory contains a directory for each version, and the symbolic link "Current",
-// which leads to the active version. An hourly job wakes all versions.
+// which leads to the active version. An hourly job wakes all versions: each of them starts, and
+// does what is due. The active version looks for updates, a new version tests itself, and an old
+// one deletes itself.
 //
 // A version goes through these steps:
 //
 //   InstallCandidate       Copies the version's bundle beside the other versions, and installs the
 //                          hourly job.
 //   NewCurrent             Makes the version the active one, from which clients start the updater.
-//                          That happens once it has qualified, or if there is no other version.
+//                          That happens once the version has passed its test, or if there is no
+//                          other version.
 //   UninstallThisVersion   Deletes the version after a newer one has become active.
 //
 // When there is nothing left to update, the active version removes the whole updater. It calls
@@ -131,9 +134,9 @@ int StopWakeJob(UpdaterScope scope);
 // process, systemd may kill this process soon after the call.
 int RemoveWakeJob(UpdaterScope scope);
 
-// Deletes this version, the legacy updater's substitutes (legacy/shims.h), and the install
-// directory with everything in it. Goes on after a failure, but only returns an error if this
-// version can't be deleted. Other failures are logged.
+// Deletes this version, the programs that stand in for the legacy updater (legacy/shims.h), and the
+// install directory with everything in it. Goes on after a failure, but only returns an error if
+// this version can't be deleted. Other failures are logged.
 int Uninstall(UpdaterScope scope);
 
 // Installs this version and makes it the active one, as `DoSetup` and `NewCurrent` do. Normally,
@@ -144,9 +147,9 @@ int Uninstall(UpdaterScope scope);
 // new one contains only a copy of the file `kept_name`.
 int InstallAfresh(UpdaterScope scope, std::string_view kept_name);
 
-// Deletes the legacy updater's substitutes (legacy/shims.h) and everything in the install directory
-// except this version's bundle, "Current", the application locks and the file `kept_name`. Logs
-// what can't be deleted.
+// Deletes the programs that stand in for the legacy updater (legacy/shims.h), and everything in the
+// install directory except this version's bundle, "Current", the application locks and the file
+// `kept_name`. Logs what can't be deleted.
 void RemoveAllElse(UpdaterScope scope, std::string_view kept_name);
 
 }  // namespace updater

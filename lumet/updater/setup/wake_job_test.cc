@@ -81,9 +81,9 @@ TEST_P(WakeJobTest, UpdatesTheApplicationAndTheUpdaterAndLeavesWithThem) {
   EXPECT_EQ(Property(".timer", "ActiveState"), "active");
   EXPECT_EQ(Property(".timer", "UnitFileState"), "enabled");
   EXPECT_TRUE(Property(".timer", "TimersCalendar").starts_with("{ OnCalendar=*-*-* *:"));
-  // If the clock is years ahead while the job runs, and is corrected after that, the calendar
-  // doesn't start the job again for years. So there is a second trigger, which doesn't depend on
-  // the clock.
+  // The timer has a calendar trigger. If the clock is years ahead while the job runs, and is
+  // corrected after that, this trigger doesn't start the job again for years. So there is a second
+  // trigger, which doesn't depend on the clock.
   EXPECT_NE(Property(".timer", "NextElapseUSecMonotonic"), "0");
   EXPECT_TRUE(Property(".timer", "TimersMonotonic").starts_with("{ OnUnitActiveUSec=2h"));
 
