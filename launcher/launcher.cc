@@ -401,8 +401,9 @@ void LockByte(int file, off_t byte) {
 }
 
 // Waits until this launcher may talk to systemd. Only eight launchers of ordinary users may do this
-// at the same time. The reason is that systemd tells each client that is connected as root about
-// everything that it starts. With hundreds of such clients, systemd would be busy for minutes.
+// at the same time. The reason is that systemd sends a message about everything that it starts to
+// each client that is connected as root. With hundreds of such clients, systemd would be busy for
+// minutes.
 //
 // The launcher takes two locks. Both stay locked until systemd-run, which takes the place of this
 // process, has ended:
@@ -484,9 +485,9 @@ void CheckOnlyRootCanChange(const std::string& path, uid_t caller) {
   // belongs to root. Then the owners and modes that are checked below would prove nothing. So the
   // launcher refuses such file systems. They are always mounted with the option "nosuid".
   //
-  // A file system that root's program serves can have this option as well, but must be accepted. If
-  // the updater and its launcher lie there, only root can run the launcher with root's rights,
-  // because "nosuid" disables the set-user-id bit. So this check is left out if root is the caller.
+  // A program of root can also serve a file system with "nosuid", and the launcher must accept
+  // that. The launcher's set-user-id bit has no effect there, so only root can start the machine's
+  // updater from that file system. This is why the check is left out if root is the caller.
   if (caller != 0 && disk.f_type == FUSE_SUPER_MAGIC && (disk.f_flags & ST_NOSUID))
     errx(EX_OSFILE, "%s is a user's disk", path.c_str());
   if (S_ISLNK(status.st_mode)) errx(EX_OSFILE, "%s is a symlink", path.c_str());
@@ -521,8 +522,8 @@ void CheckSignature(const char* path, const char* name) {
 void LaunchSystemUpdater(const Request& request) {
   clearenv();
   CheckRootDirectory();
-  // If /proc is mounted with "hidepid", this process can see process 1 only if it has root's group
-  // id or the capability CAP_SYS_PTRACE.
+  // `CheckProcessTable` reads files of process 1 in /proc. If /proc is mounted with "hidepid", this
+  // needs root's group id or the capability CAP_SYS_PTRACE.
   if (setgid(0) != 0) err(EX_NOPERM, "can't setgid 0");
   CheckProcessTable();
   if (setuid(0) != 0) err(EX_NOPERM, "can't setuid 0");

@@ -30,13 +30,13 @@ bool CopyDir(const base::FilePath& source, const base::FilePath& destination, bo
 bool CopyDirAt(int source, int destination, const std::string& name, bool world_readable,
                int64_t max_size = INT64_MAX);
 
-// Replaces the entry `name` of a directory by a copy of the regular file `source`. The copy gets
-// mode 0755 if the owner of `source` may execute it, and 0644 otherwise. No other user may be able
-// to change the directory. Subtracts the size of the file from `bytes_left`. Fails with EFBIG if
-// the file is larger than `bytes_left`.
+// Replaces the entry `name` of a directory by a copy of the regular file `source`. The caller must
+// make sure that no other user can change the directory. The copy gets mode 0755 if the owner of
+// `source` may execute it, and 0644 otherwise. Subtracts the size of the file from `bytes_left`.
+// Fails with EFBIG if the file is larger than `bytes_left`.
 //
-// The copy is first written to a file called `kSpareCopyName`, which still exists if the process is
-// killed. The next call would then fail, so delete that file before the first call.
+// The copy is first written to a file called `kSpareCopyName`. If the process is killed, this file
+// stays in the directory, and the next call would fail. So delete the file before the first call.
 inline constexpr char kSpareCopyName[] = ".tarvel-copy";
 bool CopyFileOver(const TreeEntry& source, int directory, const char* name, int64_t& bytes_left);
 

@@ -37,9 +37,9 @@ bool IsAwaitingItsDisk(const TreeEntry& entry) {
 }
 
 // Remembers the automount points at which no disk could be mounted. If five attempts to mount a
-// disk fail within ten seconds, systemd never tries to mount the disk again. An hourly job opens
-// the same paths far more often than that. So this process tries each automount point at most once
-// a minute.
+// disk fail within ten seconds, systemd never tries to mount the disk again. The hourly job can
+// open the same path more than five times in ten seconds. So this process tries each automount
+// point at most once a minute.
 //
 // If another process mounts the disk in the meantime, this process finds it at once.
 class FailedMounts {
@@ -139,8 +139,7 @@ bool IsMounted(const base::FilePath& place) {
 }
 
 // Returns whether `path`, which doesn't exist at the moment, may lie on a disk that isn't mounted.
-// `lines` are those of /etc/fstab. It makes no difference whether the disk will ever be mounted
-// again.
+// `lines` are those of /etc/fstab. Returns true even if that disk will never be mounted again.
 //
 // Bind mounts need a closer look. Say that /etc/fstab mounts a disk at /data, and binds /data/home
 // to /home, and that `path` is /home/eve/A.app. The path may lie on the disk in each of these

@@ -21,8 +21,8 @@
 static constexpr int kLookedUpUserOnOwnThread = 99;
 
 // Replaces `getpwuid_r` of the C library. The real function may use a connection to a directory
-// service, which is only open in the file descriptor table that most threads share. So this one
-// ends the process if the calling thread has a table of its own.
+// service, which is only open in the file descriptor table that most threads share. So this
+// function ends the process if the calling thread has a table of its own.
 extern "C" int getpwuid_r(uid_t user, passwd* entry, char* texts, size_t size, passwd** found) {
   if (base::HasOwnDescriptorTable()) _exit(kLookedUpUserOnOwnThread);
   static const auto real = reinterpret_cast<decltype(&getpwuid_r)>(dlsym(RTLD_NEXT, "getpwuid_r"));
