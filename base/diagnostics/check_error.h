@@ -26,8 +26,8 @@
 namespace base {
 
 // Writes a crash report of the running process, unless a report for the same `location` was written
-// less than `interval` ago. Returns whether it was written. Returns false if no crash reporter is
-// installed, and if this thread is already writing a report.
+// less than `interval` ago. Returns whether the report was written. Returns false if no crash
+// reporter is installed, and if this thread is already writing a report.
 bool DumpWithoutCrashing(const Location& location = Location::Current(),
                          TimeDelta interval = Days(1));
 

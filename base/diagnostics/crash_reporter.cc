@@ -120,8 +120,8 @@ void AddKeysOfHeap(ReportWriter& report) {
   }
 }
 
-// `line` is a line of /proc/self/maps, such as "55d0c1a00000-55d0c1b00000 r-xp 00001000 08:01 1234
-// /usr/bin/name".
+// Adds `line` to the report if it describes an executable mapping. `line` is a line of
+// /proc/self/maps, such as "55d0c1a00000-55d0c1b00000 r-xp 00001000 08:01 1234 /usr/bin/name".
 void AddMappingIfExecutable(ReportWriter& report, std::string_view line) {
   const size_t space = line.find(' ');
   if (space != std::string_view::npos && line.substr(space).starts_with(" r-x"))
@@ -215,8 +215,8 @@ void AddInterruptedStack(ReportWriter& report, const ucontext_t& context) {
   AddFrames(report, std::span(frames).first(count));
 }
 
-// Waits until no other thread is writing a report. Gives up after the timeout, unless that is
-// negative.
+// Waits until no other thread is writing a report, but not longer than the timeout. If the timeout
+// is negative, waits for as long as necessary.
 void StartWriting(int timeout_in_milliseconds) {
   while (g_writing.exchange(true) && timeout_in_milliseconds-- != 0) {
     const timespec pause = {.tv_nsec = 1000000};
@@ -260,7 +260,8 @@ void ReportDeath(int signal, siginfo_t* information, void* context) {
     AddInterruptedStack(report, *static_cast<const ucontext_t*>(context));
     report.Add("end\n");
   }
-  // The signal is blocked until this function returns. Then it ends the process.
+  // Sends the signal again, now with its default action, which ends the process. This happens when
+  // this handler returns, because the signal is blocked until then.
   struct sigaction action = {};
   action.sa_handler = SIG_DFL;
   sigaction(signal, &action, nullptr);

@@ -26,10 +26,10 @@
 // In the values of keys, backslashes and control characters are written as "\xHH".
 namespace base {
 
-// From now on, writes a report to `fd` if this process ends by a failed check, an abort or a fault,
+// From now on, writes a report to `fd` if a failed check, an abort or a fault ends this process,
 // and for each call of `DumpWithoutCrashing`. Also initialises the crash keys. `fd` should be
-// close-on-exec. If its reader stops reading, the process is delayed by a few seconds at most. May
-// be called once.
+// close-on-exec. If the process that reads from it stops reading, this process is delayed by a few
+// seconds at most. Must be called only once.
 void InstallCrashReporter(ScopedFD fd);
 
 // Tells crash reports which code posted the task that this thread is running. While the object

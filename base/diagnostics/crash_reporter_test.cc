@@ -114,7 +114,8 @@ std::string GetKey(const Report& report, const std::string& name) {
   return "missing";
 }
 
-// Returns whether the stack in the report contains `Call`.
+// Returns whether the stack in the report contains the function `Call`, through which the tests
+// call code that crashes or writes a report. The crash key "caller" contains the address of `Call`.
 bool ShowsCaller(const Report& report) {
   const uintptr_t caller = std::stoull(GetKey(report, "caller"));
   const auto [begin, end] = report.equal_range("frame");

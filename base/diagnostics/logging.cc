@@ -166,9 +166,9 @@ void WritePrefix(std::ostream& out, const char* file, int line, LogSeverity seve
   out << ':' << SourceFileName(file) << ':' << line << "] ";
 }
 
-// Returns whether `c`, which follows `before`, is a control character or ends one. Terminals also
-// obey the control characters from U+0080 to U+009F, which UTF-8 encodes as two bytes, C2 and 80 to
-// 9F.
+// Returns whether `c` is a control character, or the second byte of a control character that begins
+// with `before`. Terminals also obey the control characters from U+0080 to U+009F, which UTF-8
+// encodes as two bytes: C2, and then 80 to 9F.
 bool EndsControlCharacter(char before, char c) {
   return (c >= 0 && c < ' ' && c != '\t') || c == 0x7F || (before == '\xC2' && c < '\xA0');
 }

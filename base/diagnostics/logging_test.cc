@@ -107,7 +107,8 @@ TEST_CHILD(WithoutStandardDescriptors) {
   StartLogging(argv[0], {});
   std::ofstream data(argv[0] + "/data");
   LOG(ERROR) << "not data";
-  // SIGPIPE must still end child programs.
+  // `InitLogging` keeps SIGPIPE from ending this process, but the signal must still end child
+  // programs.
   const int status = system("kill -PIPE $$");
   return WIFSIGNALED(status) && WTERMSIG(status) == SIGPIPE ? 0 : 1;
 }
@@ -151,8 +152,9 @@ TEST(LoggingTest, KeepsLinesWholeWhenManyThreadsFailAtOnce) {
 
 constexpr int kMayNotMount = 77;
 
-// Writes log records while the system log doesn't read. The system log is a socket that only this
-// process sees.
+// Writes log records while the system log is stuck. For this, the process replaces the log daemon's
+// socket by its own, and reads nothing from this socket until all records are written. Other
+// processes still see the real socket.
 TEST_CHILD(WithStuckSystemLog) {
   if (unshare(CLONE_NEWNS) != 0 || mount("", "/", "", MS_REC | MS_PRIVATE, nullptr) != 0 ||
       mount("", "/dev", "tmpfs", 0, nullptr) != 0)

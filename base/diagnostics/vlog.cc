@@ -86,8 +86,8 @@ int GetVlogLevel(std::string_view file) {
 bool MatchVlogPattern(std::string_view text, std::string_view pattern) {
   size_t at = 0;
   size_t pattern_at = 0;
-  // If the text doesn't match what follows the last "*", the "*" takes one more character, and
-  // matching continues from here.
+  // The positions at which matching starts again if the text doesn't match what follows the last
+  // "*". The "*" then stands for one more character.
   size_t retry_pattern = std::string_view::npos;
   size_t retry_text = 0;
   while (at < text.size()) {

@@ -3,7 +3,8 @@
 
 #include "base/diagnostics/logging.h"
 
-// Reads from the command line which records are written. Only logging.cc uses this.
+// Decides which log records are written, by the switches on the command line. Only logging.cc uses
+// these functions.
 namespace base {
 
 // Reads the switches "v" and "vmodule". Once one of them has been found, later calls do nothing.

@@ -43,8 +43,8 @@ bool IsMountPoint(int directory) {
 // read-only directory.
 void OpenUp(int parent, const char* name) {
   const ScopedFD directory(openat(parent, name, O_PATH | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
-  // "/proc/self" would lead to the file descriptors of the main thread, and this thread may have
-  // others.
+  // Uses "thread-self" and not "self", because this thread may have its own table of file
+  // descriptors.
   const std::string path = "/proc/thread-self/fd/" + NumberToString(directory.get());
   if (directory.is_valid() && !IsMountPoint(directory.get())) chmod(path.c_str(), 0700);
 }
@@ -109,7 +109,8 @@ class Deletion {
     return true;
   }
 
-  // Called when `Next` has returned null. If the reason was an error, errno isn't 0.
+  // Deletes the innermost open directory, which should be empty now. Must be called right after its
+  // reader's `Next` has returned null: errno then tells whether that was because of an error.
   bool LeaveAndRemove() {
     if (errno != 0) {
       VPLOG(1) << "Cannot read dir " << std::quoted(entered_.back().name);

@@ -54,9 +54,11 @@ int Open(const FilePath& path, int mode) {
   return TEMP_FAILURE_RETRY(open(path.value().c_str(), mode, 0600));
 }
 
-// Opens the file at `path`, or creates it and sets `*created`. If another process creates or
-// deletes the file between the two attempts, they are repeated. The number of rounds is limited
-// because both attempts always fail if `path` is a symbolic link to a file that doesn't exist.
+// Opens the file at `path`, or creates it and sets `*created`.
+//
+// First tries to open an existing file, then to create a new one. Both can fail if another process
+// creates or deletes the file in between, so the function tries again. It gives up after some
+// rounds, because both always fail if `path` is a symbolic link to a file that doesn't exist.
 int OpenOrCreate(const FilePath& path, int mode, bool* created) {
   constexpr int kRounds = 8;
   int fd = -1;

@@ -82,9 +82,9 @@ class File {
     bool Read(int parent, const char* name);
   };
 
-  // Holds no file. The error is FILE_ERROR_FAILED.
+  // Creates an object without a file, whose error is FILE_ERROR_FAILED.
   File() = default;
-  // Holds no file because of `error`.
+  // Creates an object without a file, whose error is `error`.
   explicit File(Error error) : error_(error) {}
   File(const FilePath& path, uint32_t flags) { Initialize(path, flags); }
   // Take ownership of a file descriptor.
@@ -141,8 +141,8 @@ class File {
   bool SetLength(int64_t length);
   bool GetInfo(Info* info) const;
   bool SetTimes(Time last_accessed, Time last_modified);
-  // Returns once the content is on the disk (fsync). Also returns true if the file system can't
-  // flush this kind of file, as some can't flush directories: then there is nothing more to do.
+  // Waits until the content is on the disk (fsync). Also returns true if the file system can't
+  // flush this kind of file. For example, some file systems can't flush directories.
   bool Flush();
 
   // Call the system functions of the same names, which return 0, or -1 with the reason in errno.

@@ -109,8 +109,8 @@ bool FilePath::AppendRelativePath(const FilePath& child, FilePath* path) const {
   const std::vector<std::string> theirs = child.SplitComponents();
   if (ours.empty() || ours.size() >= theirs.size()) return false;
 
-  // In "//host/directory", the first component is the name of a host, which is the same in upper
-  // and in lower case.
+  // In "//host/directory", the component after the root "//" is the name of a host. Upper and lower
+  // case make no difference in it.
   const bool begins_with_host = path_.starts_with("//") && ours.size() >= 2;
   for (size_t i = 0; i < ours.size(); ++i) {
     const bool same = begins_with_host && i == 1 ? EqualsCaseInsensitiveASCII(ours[i], theirs[i])

@@ -48,8 +48,8 @@ TEST_F(FileUtilTest, DeletesNothingOutsideATreeThatItsOwnerKeepsChanging) {
   const auto exchange_with = [&](const FilePath& other) {
     renameat2(AT_FDCWD, inside.value().c_str(), AT_FDCWD, other.value().c_str(), RENAME_EXCHANGE);
   };
-  // While "tree/a" is being deleted, its owner exchanges it with a symbolic link to "kept", and
-  // with the directory "kept/a".
+  // While "tree" is being deleted, its owner again and again exchanges "tree/a" with a symbolic
+  // link to "kept", or with the directory "kept/a". "kept/file" must survive this.
   const std::jthread owner([&](std::stop_token stop) {
     while (!stop.stop_requested()) {
       CreateSymbolicLink(Path("kept"), link);

@@ -103,8 +103,8 @@ bool CopyOpenFile(File& source, const struct stat& info, const FilePath& to, boo
   return is_same_file || (copy.SetLength(0) && CopyFileContents(source, copy));
 }
 
-// Copies a file, or creates a directory without its content. Skips symbolic links and everything
-// else.
+// Copies a single file. For a directory, only creates an empty directory at `to`. Ignores symbolic
+// links and special files, such as named pipes.
 bool CopyItem(const FilePath& from, const FilePath& to, bool exclusive) {
   struct stat info;
   if (lstat(from.value().c_str(), &info) != 0) return false;

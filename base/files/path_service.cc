@@ -75,8 +75,8 @@ bool GetModulePathForAddress(FilePath* path, const void* address) {
   Dl_info info;
   link_map* module = nullptr;
   if (!dladdr1(address, &info, reinterpret_cast<void**>(&module), RTLD_DL_LINKMAP)) return false;
-  // The dynamic loader knows no path of the program itself, and `info` only has argv[0], which can
-  // be anything.
+  // For the program itself, the dynamic loader leaves `l_name` empty. `info` only has argv[0],
+  // which can be anything.
   *path = *module->l_name ? FilePath(module->l_name) : GetExecutablePath();
   return true;
 }

@@ -81,8 +81,9 @@ bool BelongsToAnotherUser(const FilePath& path) {
   return File::Lstat(path, &info) == 0 ? info.st_uid != geteuid() : errno == EACCES;
 }
 
-// Moves what lies at `path` into a new directory beside it that only this user can enter, and
-// unmounts what is mounted there. Deletes nothing, since the files may belong to anybody.
+// Unmounts all file systems that are mounted at `path`. Then moves what lies at `path` into a new
+// directory beside it, which only this user can enter. Deletes nothing, since the files may belong
+// to anybody.
 bool MoveAside(const FilePath& path) {
   FilePath aside;
   while (umount2(path.value().c_str(), MNT_DETACH | UMOUNT_NOFOLLOW) == 0) {

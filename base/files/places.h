@@ -75,7 +75,8 @@ FilePath GetExecutablePath();
 // Returns "/x/X.app" for the program "/x/X.app/Contents/MacOS/X". For a program outside of a
 // bundle, returns its directory.
 FilePath MainBundlePath();
-// The framework is part of the program, so both have the same bundle.
+// Returns the bundle of the framework that contains most of the program's code. Here this code is
+// part of the program itself, so this is the program's bundle.
 inline FilePath FrameworkBundlePath() { return MainBundlePath(); }
 bool IsRunningFromBundle();
 

@@ -6,11 +6,11 @@
 
 namespace base {
 
-// Opens a file for reading if only root can have written it. That holds if the file is a regular
-// file, if the file and its directory belong to root, if neither group nor others can write to
-// them, and if neither is a symbolic link. A file on a disk that a user's program serves (FUSE) is
-// refused, since such a disk can claim that everything belongs to root. The checks look at the
-// opened file, so nobody can exchange it after them.
+// Opens a file for reading, but only if nobody except root can have written it. For this, the file
+// must be a regular file. The file and its directory must belong to root, must not be writable for
+// their group or for others, and must not be symbolic links. Files on a FUSE file system that a
+// user's program serves are refused, since such a program can claim that everything belongs to
+// root. All checks look at the opened file, so replacing the file after the checks has no effect.
 //
 // The error is FILE_ERROR_NOT_FOUND if there is no file, and FILE_ERROR_SECURITY if the file isn't
 // trusted. Blocks, but never waits for a named pipe or a device.

@@ -7,9 +7,9 @@
 namespace base {
 namespace {
 
-// Programs hold this lock only while they rename the file. But every user who can read the file can
-// lock it, and must not be able to block this program for ever. So after a second, the caller goes
-// on without the lock. Then two processes may rename the file at the same time.
+// Locks the file, so that only one process at a time renames it. Gives up after a second: every
+// user who can read the file can lock it too, and must not be able to block this program for ever.
+// The caller then goes on without the lock, and two processes may rename the file at the same time.
 void LockForAtMostASecond(const File& file) {
   constexpr timespec kMoment = {.tv_nsec = 1'000'000};
   for (int attempt = 0; attempt < 1000; ++attempt) {

@@ -100,11 +100,13 @@ std::vector<FilePath> UnmountUsersDisks(const FilePath& top) {
   std::vector<FilePath> places;
   for (const Mount& disk : disks) {
     const ScopedFD found(open(disk.place.value().c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC));
-    // After the table was read, the user may have unmounted the disk, and made its path lead to
-    // another disk by a symbolic link. The other disk must stay mounted, but may even have got the
-    // same mount number. So this reads the table again, and goes on only if it lists the mount of
-    // `found` as a user's disk below `top`. While `found` is open, the kernel can't give this mount
-    // number to another disk.
+    // By now, the path may lead to another file system, which must stay mounted: the user may have
+    // unmounted the disk, and replaced a folder of its path by a symbolic link.
+    //
+    // So this checks that `found` really lies on a user's disk below `top`. It reads the kernel's
+    // table of mounts again, because the other file system may have got the mount number that the
+    // old table lists for the disk. While `found` is open, its mount number can't pass to another
+    // mount.
     if (!std::ranges::count(FindUsersDisks(top), MountOf(found.get()), &Mount::number)) continue;
     const std::string itself = "/proc/thread-self/fd/" + NumberToString(found.get());
     if (umount2(itself.c_str(), MNT_DETACH | MNT_FORCE) == 0) {
