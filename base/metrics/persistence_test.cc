@@ -195,8 +195,8 @@ TEST_F(PersistenceTest, NoFileIsMovedWhileAnotherHasTheDirectory) {
   ASSERT_EQ(flock(directory.get(), LOCK_EX), 0);
   std::jthread second(
       [&] { EXPECT_TRUE(Allocator::CreateWithActiveFileInDir(Path(""), kFileSize, 0, "M")); });
-  // Gives the second thread time to move the file. It must not do so while this thread holds the
-  // lock of the directory.
+  // Gives the second thread time to move the file. The second thread must not move it while this
+  // thread holds the lock of the directory.
   std::this_thread::sleep_for(std::chrono::milliseconds(100));
   EXPECT_FALSE(PathExists(Path("M.pma")));
   EXPECT_EQ(flock(directory.get(), LOCK_UN), 0);

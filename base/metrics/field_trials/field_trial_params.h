@@ -14,8 +14,8 @@
 // thread-safe.
 namespace base {
 
-// Returns an empty string unless the feature is enabled and the group of its trial has this
-// parameter.
+// Returns the value of the parameter `name`. Returns an empty string if the feature is disabled, or
+// if the group of its trial doesn't have this parameter.
 std::string GetFieldTrialParamValueByFeature(Feature& feature, std::string_view name);
 
 // Returns the value of the parameter, or `default_value` if it isn't set. If the value isn't a

@@ -14,7 +14,8 @@ class SequenceManagerThreadDelegate final : public ThreadDelegate {
   using PumpFactory = OnceCallback<std::unique_ptr<MessagePump>()>;
   using Settings = SingleThreadTaskExecutor::Settings;
 
-  // Moves the pump factory out of `options`.
+  // Makes the delegate for a thread that has these `options`. Moves the pump factory out of
+  // `options`.
   static std::unique_ptr<ThreadDelegate> Create(Thread::Options& options) {
     PumpFactory factory = std::move(options.message_pump_factory);
     const MessagePumpType type = factory ? MessagePumpType::kCustom : options.message_pump_type;

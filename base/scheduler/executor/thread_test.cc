@@ -164,7 +164,7 @@ TEST(ThreadTest, RunsDelayedTasksInTimeUnlessTheyAreCancelled) {
     thread.task_runner()->PostTask(FROM_HERE, BindOnce(post_and_cancel));
     WaitableEvent done;
     const auto finish = [&] {
-      // This task was due last. So all others have run by now, or were cancelled.
+      // This task was due last. So by now, all other tasks have run or were cancelled.
       handles.clear();
       done.Signal();
     };

@@ -157,7 +157,7 @@ class SequenceManager {
   // Returns true if no task of a queue with `monitors_quiescence` has started since the last call.
   virtual bool GetAndClearSystemIsQuiescentBit() = 0;
 
-  // Returns the queues with the least important priorities, which are those for which
+  // Returns the queues whose tasks are the least important: for the priority of such a queue,
   // `Settings::thread_type_of_priority` returns `ThreadType::kBackground`.
   virtual std::vector<TaskQueue*> ListLowestThreadTypeQueues() const = 0;
 

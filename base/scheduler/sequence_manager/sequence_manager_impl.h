@@ -151,7 +151,7 @@ class SequenceManagerImpl final : public SequenceManager,
   const Settings settings_;
   const std::unique_ptr<ThreadController> controller_;
   std::atomic<const TickClock*> clock_;
-  // On a cache line of its own, because every thread that posts a task changes this number.
+  // This number has a cache line of its own, because every thread that posts a task changes it.
   alignas(64) std::atomic<uint64_t> next_sequence_number_ = kFirstEnqueueOrder;
   alignas(64) WorkTracker work_tracker_;
   // Has one flag for each task queue. A queue's flag becomes active when a task is posted after the

@@ -32,9 +32,9 @@ class SequencedTaskSource {
 
   virtual ~SequencedTaskSource() = default;
 
-  // Allows or forbids that other threads run tasks of this source while this thread is idle (see
-  // `SequencedTaskRunner::RunOrPostTask`). If another thread is running a task when this is
-  // forbidden, waits for the end of the task.
+  // Sets whether other threads may run tasks of this source while this thread is idle (see
+  // `SequencedTaskRunner::RunOrPostTask`). If `allowed` is false and another thread is running such
+  // a task, waits until the task has ended.
   virtual void SetRunTaskSynchronouslyAllowed(bool allowed) = 0;
 
   // Returns the next task, or std::nullopt if no task is ready. When the task has run, the caller

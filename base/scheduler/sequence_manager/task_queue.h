@@ -80,9 +80,9 @@ class TaskQueue {
    public:
     virtual void OnWakeUp(LazyNow& lazy_now) = 0;
     virtual void OnHasImmediateTask() = 0;
-    // Returns the time at which the queue may wake the thread, or std::nullopt if it must not.
-    // `next_desired_wake_up` is the time at which the next delayed task is due. The result may be
-    // earlier or later than that.
+    // Returns the time at which the queue may wake the thread, or std::nullopt if the queue must
+    // not wake it. `next_desired_wake_up` is the time at which the next delayed task is due. The
+    // returned time may be earlier or later than `next_desired_wake_up`.
     //
     // The result must not always be a time that has already passed. Otherwise, the manager would
     // call this function in an endless loop.
@@ -126,8 +126,8 @@ class TaskQueue {
   // Returns a task runner that posts tasks to this queue. The task runner may outlive the queue.
   // Thread-safe.
   virtual scoped_refptr<SingleThreadTaskRunner> task_runner() const = 0;
-  // Makes another task runner for this queue. It gives its tasks the type `task_type`, which an
-  // `OnTaskPostedHandler` can read.
+  // Makes another task runner for this queue. All tasks that are posted to the new task runner have
+  // the type `task_type`, which an `OnTaskPostedHandler` can read.
   virtual scoped_refptr<SingleThreadTaskRunner> CreateTaskRunner(uint8_t task_type) const = 0;
 
   // Calls `handler` for each immediate task, on the thread that posts the task. The queue is locked
@@ -142,8 +142,8 @@ class TaskQueue {
 
   virtual std::unique_ptr<QueueEnabledVoter> CreateQueueEnabledVoter() = 0;
   virtual bool IsQueueEnabled() const = 0;
-  // Sets whether each immediate task that is posted while the queue is disabled adds an event to
-  // the trace. This can only be turned on while the trace category "disabled-by-default-lifecycles"
+  // Sets whether the trace shows an event for each immediate task that is posted while the queue is
+  // disabled. This can only be turned on while the trace category "disabled-by-default-lifecycles"
   // is enabled.
   virtual void SetShouldReportPostedTasksWhenDisabled(bool report) = 0;
 
@@ -164,8 +164,9 @@ class TaskQueue {
   virtual void AddTaskObserver(TaskObserver* observer) = 0;
   virtual void RemoveTaskObserver(TaskObserver* observer) = 0;
 
-  // Set a function that is called when a task of the queue starts, and one that is called when the
-  // task has ended. Both functions get the times that were measured so far.
+  // The first function sets a handler that is called when a task of the queue starts. The second
+  // one sets a handler that is called when a task has ended. The handlers get the times that were
+  // measured so far.
   virtual void SetOnTaskStartedHandler(TaskTimingHandler handler) = 0;
   virtual void SetOnTaskCompletedHandler(TaskTimingHandler handler) = 0;
   // `logger` can add details to the trace event of each task. It is only called if the event is

@@ -28,7 +28,7 @@ class GuardedTaskPoster : public RefCountedThreadSafe<GuardedTaskPoster> {
   using Handlers =
       std::map<const TaskQueue::OnTaskPostedCallbackHandle*, TaskQueue::OnTaskPostedHandler>;
 
-  // The poster activates `reload_flag` to tell the manager that there are new tasks.
+  // When there are new tasks, this object activates `reload_flag` to tell the manager.
   GuardedTaskPoster(TaskQueueImpl* queue, scoped_refptr<AssociatedThreadId> thread,
                     AtomicFlagSet::AtomicFlag reload_flag);
 
@@ -53,8 +53,9 @@ class GuardedTaskPoster : public RefCountedThreadSafe<GuardedTaskPoster> {
   // the queue's thread.
   void RemoveDelayedTask(const TaskOrder& order) const;
 
-  // Moves all immediate tasks that were posted since the last call to `tasks`, which must be empty.
-  // If there are none, the poster tells the manager when the next task is posted.
+  // Takes all immediate tasks that were posted since the last call, and puts them into `tasks`,
+  // which must be empty. If there are none, this object tells the manager as soon as the next task
+  // is posted.
   void TakeIncomingTasks(TaskDeque* tasks);
 
   // Calls `function` with the immediate tasks that the queue hasn't taken yet. No thread can post
@@ -86,8 +87,9 @@ class GuardedTaskPoster : public RefCountedThreadSafe<GuardedTaskPoster> {
   // The caller must hold `lock_`.
   void AnnouncePost(const Task& task) const;
 
-  // Null after the queue was closed. A thread may use the queue and its manager as long as it holds
-  // `lock_` or has a token of `operations_`: `Close` waits for both.
+  // Null after the queue was closed. A thread may use the queue and its manager as long as the
+  // thread holds `lock_` or has a token of `operations_`. `Close` waits until no other thread has
+  // either of them.
   raw_ptr<TaskQueueImpl> queue_;
   OperationsController operations_;
   const scoped_refptr<AssociatedThreadId> thread_;

@@ -29,8 +29,9 @@ class WakeUpQueue {
   // determines when the thread has to wake up.
   using WakeUps = std::multimap<TimeTicks, ScheduledWakeUp>;
 
-  // Tells `manager` whenever the next wake-up changes, so that the thread wakes up in time. If
-  // `manager` is null, the thread never wakes up for the task queues that use this object.
+  // The new object tells `manager` whenever the next wake-up changes, so that the thread wakes up
+  // in time. If `manager` is null, the thread never wakes up for the task queues that use this
+  // object.
   WakeUpQueue(const char* name, SequenceManagerImpl* manager) : name_(name), manager_(manager) {}
 
   const char* name() const { return name_; }

@@ -16,9 +16,9 @@ void WorkTracker::SetRunTaskSynchronouslyAllowed(bool allowed) {
 }
 
 void WorkTracker::Clear(uint32_t flags) {
-  // Synchronous work can only begin while the manager is idle. If a plain read shows that the
-  // manager isn't idle and no synchronous work is running, there is nothing to wait for. On busy
-  // threads, this saves an atomic write.
+  // Another thread can only begin to run a task of the manager while the manager is idle. If a
+  // plain read shows that the manager isn't idle and that no other thread is running such a task,
+  // there is nothing to wait for. On busy threads, this saves an atomic write.
   uint32_t state = state_.load(std::memory_order_acquire);
   if (!(state & (flags | kSyncWorkActive))) return;
   state = state_.fetch_and(~flags, std::memory_order_acq_rel) & ~flags;

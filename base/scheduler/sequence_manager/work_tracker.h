@@ -32,8 +32,8 @@ class WorkTracker {
     WorkTracker* tracker_;
   };
 
-  // Returns an authorization that converts to true if synchronous work is possible now.
-  // Thread-safe.
+  // Asks for permission to run a task on the calling thread, in place of the manager's thread. The
+  // result converts to true if this is allowed now. Thread-safe.
   SyncWorkAuthorization TryAcquireSyncWorkAuthorization();
 
   // Must be called when a task was posted, and the manager has to take it from the incoming queue
@@ -46,13 +46,15 @@ class WorkTracker {
   void WillReloadImmediateWorkQueues() { Clear(kReloadRequested | kIdle); }
 
   // Must be called before the manager looks for a task to run, and when a task becomes ready. If
-  // synchronous work is running, waits for its end.
+  // another thread is running a task in place of the manager's thread, waits until that task has
+  // ended.
   void OnBeginWork() { Clear(kIdle); }
   void OnIdle() { state_.fetch_or(kIdle); }
   bool IsIdle() const { return state_.load(std::memory_order_relaxed) & kIdle; }
 
-  // Allows or forbids synchronous work. At first, synchronous work is forbidden. If `allowed` is
-  // false while synchronous work is running, this function waits for its end.
+  // Sets whether other threads may run tasks in place of the manager's thread. At first, they may
+  // not. If `allowed` is false while another thread is running such a task, waits until the task
+  // has ended.
   void SetRunTaskSynchronouslyAllowed(bool allowed);
 
  private:

@@ -15,8 +15,8 @@ constexpr double kSampledShare = 0.001;
 constexpr TimeDelta kShort = Milliseconds(1);
 constexpr TimeDelta kMedium = Milliseconds(100);
 
-// `length` is "Any", or the class to which the length of the measured period belongs, such as
-// "Short".
+// Returns the name of a histogram. `length` says which periods the histogram counts: "Any" stands
+// for all of them, and "Short", for example, for periods of less than a millisecond.
 std::string HistogramName(const char* metric, const char* length) {
   return std::string("Scheduling.ThreadController.") + metric + "." + length + ".Other";
 }

@@ -69,8 +69,8 @@ class ThreadControllerImpl : public ThreadController,
   raw_ptr<const TickClock> clock_;
   const bool is_main_thread_;
   raw_ptr<SequencedTaskSource> task_source_;
-  // On a cache line of its own, because each batch of tasks changes this member, while each post of
-  // a task reads the members above.
+  // This member has a cache line of its own: each batch of tasks changes it, while every thread
+  // that posts a task reads the members above.
   alignas(64) WorkDeduplicator work_deduplicator_;
   RunLevelTracker run_levels_;
   TaskAnnotator task_annotator_;

@@ -9,16 +9,17 @@
 
 namespace base {
 
-// A job is work that several threads of the pool do together: the pool calls `work` on as many
-// threads at once as `max_concurrency` asks for and the pool can spare. Thread-safe.
+// A job is work that several threads of the pool do together: the pool calls `work` on several
+// threads at the same time. `max_concurrency` tells how many threads the job can use, but the pool
+// may have fewer threads to spare. Thread-safe.
 class Job : public RefCountedThreadSafe<Job> {
  public:
   struct Callbacks {
     // Does a part of the work. Returns when there is nothing left to do, or soon after
     // `ShouldYield` has returned true.
     RepeatingCallback<void(Job&)> work;
-    // Returns the number of threads that could work on the job now, including those that already
-    // do.
+    // Returns the number of threads that could work on the job now, including the threads that are
+    // already working on it.
     RepeatingCallback<size_t()> max_concurrency;
   };
 

@@ -44,8 +44,9 @@ class PooledSequencedTaskRunner final : public SingleThreadTaskRunner {
   SequenceLocalStorageMap& storage() { return storage_; }
 
   // Called by the pool when `task` is due. The pool queues or runs only one task of a sequence at a
-  // time. If there already is one, `PushTask` takes `task`, and `NextTask` returns it later.
-  // Otherwise `PushTask` leaves `task` as it is, and the pool must queue it.
+  // time. If another task of this sequence is already queued or running, `PushTask` takes `task`,
+  // and `NextTask` returns it later. Otherwise `PushTask` leaves `task` as it is, and the pool must
+  // queue it.
   void PushTask(PooledTask* task);
   // Called when the pool has finished a task of this sequence. Returns the next task, or an empty
   // one if no task is waiting.

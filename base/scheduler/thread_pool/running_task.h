@@ -11,8 +11,9 @@
 // their objects.
 namespace base {
 
-// The number of tasks that may run at once, and the number of tasks that do. A task can be excused
-// from the limit, for instance while it is blocked. Then one more task may run at the same time.
+// The number of tasks that may run at once, and the number of tasks that are running. A task can be
+// excused from the limit, for instance while it is blocked. Then one more task may run at the same
+// time.
 struct TaskLimit {
   // The limit, plus one for each excused task.
   size_t max = 0;

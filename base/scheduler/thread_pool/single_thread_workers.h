@@ -34,8 +34,8 @@ class SingleThreadWorker final : public WorkerThread {
   // the queue has no task of this sequence.
   PooledTask Remove(const PooledSequencedTaskRunner& sequence);
 
-  // Called when a task runner of this thread is destroyed. If the thread is dedicated to this task
-  // runner, it ends.
+  // Called when a task runner of this thread is destroyed. If the thread runs only the tasks of
+  // this task runner, the thread ends.
   void OnRunnerGone();
   // Whether the thread has ended or is just about to end, so that joining it takes no time.
   bool has_exited() const { return has_exited_; }

@@ -64,8 +64,8 @@ bool TaskRouter::PostTaskNow(PooledTask&& task) {
 
 void TaskRouter::Queue(PooledTask&& task) const {
   if (task.sequence && task.sequence->worker()) {
-    // Keeps the worker alive until `Push` returns. The worker may run the task earlier. Then the
-    // task's sequence can be destroyed, and the worker with it.
+    // Keeps the worker alive until `Push` returns. The worker may already run the task before that.
+    // Afterwards, the task's sequence can be destroyed, and the worker with it.
     const scoped_refptr<SingleThreadWorker> worker = task.sequence->worker();
     worker->Push(std::move(task));
   } else {

@@ -98,7 +98,7 @@ class TaskTracker {
   std::atomic<CanRunPolicy> policy_ = CanRunPolicy::kAll;
   std::atomic<uint32_t> shutdown_state_ = 0;
   WakeUpFlag shutdown_complete_;
-  // On a cache line of its own, because each post of a task changes this number, while the members
+  // This number has a cache line of its own: each post of a task changes it, while the members
   // above rarely change.
   alignas(64) std::atomic<int32_t> next_sequence_num_ = 0;
 };

@@ -194,8 +194,8 @@ TEST_F(ThreadPoolTest, ShutsDownByTheBehaviourOfTasks) {
       busy.Wait();
     }
     // Shutdown doesn't wait for the `kContinue` task above, which posts the task that this case is
-    // about. This `kBlock` task delays the end of shutdown until then. Otherwise, the pool might
-    // refuse the posted task only because shutdown is complete.
+    // about. So this `kBlock` task keeps shutdown from completing until the other task is posted.
+    // Otherwise, the pool might refuse that task only because shutdown is complete.
     if (when == kPostedByContinueDuring)
       Post({kBlock}, [&] { EXPECT_TRUE(Eventually([&] { return has_posted.load(); })); });
     if (when == kQueued) post();
