@@ -57,7 +57,9 @@ OwnedPointer<T> Owned(std::unique_ptr<T> object) {
 
 namespace bind_internal {
 
-// Returns a stored argument in the form in which the function gets it.
+// Converts a stored argument to what the bound function receives. If the callback runs only once
+// (`kOnce`), the argument is moved, otherwise it is passed as a constant. `Unretained` and `Owned`
+// objects are passed as plain pointers.
 template <bool kOnce, typename T>
 decltype(auto) Pass(T& bound) {
   if constexpr (kOnce) {

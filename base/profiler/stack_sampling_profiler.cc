@@ -176,8 +176,10 @@ void StackSamplingProfiler::SamplingThread::RecordSampleTask(int32_t id) {
     collection.profile_start_time = collection.next_sample_time = TimeTicks::Now();
 
   if (++collection.sample_count >= collection.params.samples_per_profile) {
-    // If the stack can't be copied, this last sample is finished while earlier ones are still being
-    // unwound. `RemoveCollectionTask` waits for these.
+    // `RemoveCollectionTask` runs when this last sample is complete. That can be before earlier
+    // samples are complete: if the thread's stack can't be copied, the last sample is empty and
+    // needn't be unwound on another thread. So `RemoveCollectionTask` waits for the earlier
+    // samples.
     return collection.sampler->RecordStackFrames(
         stack_buffer_.get(), collection.thread_id,
         BindOnce(&SamplingThread::RemoveCollectionTask, Unretained(this), id));

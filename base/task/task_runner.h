@@ -19,8 +19,11 @@ struct TaskRunnerTraits {
 //
 // The functions that post tasks return whether the task was accepted. An accepted task runs later,
 // unless the thread or the thread pool ends first. A refused task is destroyed at once, on the
-// calling thread. The thread pool is an exception: it never destroys the tasks that it refuses,
-// because they may belong to a sequence that has ended.
+// calling thread.
+//
+// Only the thread pool never destroys the tasks that it refuses. Such a task may own objects that
+// must be destroyed on a certain sequence. When the pool refuses tasks, that sequence may have
+// ended, so the objects are leaked.
 class TaskRunner : public RefCountedThreadSafe<TaskRunner, TaskRunnerTraits> {
  public:
   TaskRunner(const TaskRunner&) = delete;

@@ -1,6 +1,6 @@
 // Keeps 4,096 blocks of 16 to 512 bytes, and replaces a random one of them again and again. With
 // CACHED=false, one thread does this with `malloc`. With CACHED=true, two threads do it in a
-// partition with thread caches.
+// `Partition` that has thread caches.
 
 #include <stdint.h>
 #include <stdlib.h>

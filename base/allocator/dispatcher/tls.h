@@ -25,8 +25,9 @@ class TlsSystem {
  public:
   static constexpr size_t kSlotsPerChunk = 511;
 
-  // Stores `key_` as text in the crash key `name`, which must be a string literal. With this
-  // number, the state of a thread can be found in a core dump.
+  // Creates a `pthread_key_t`, and writes its number to crash reports, as the crash key `name`.
+  // With this number, the state of each thread can be found in a core dump. `name` must be a string
+  // literal.
   explicit TlsSystem(const char* name);
   TlsSystem(const TlsSystem&) = delete;
 

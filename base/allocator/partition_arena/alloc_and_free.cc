@@ -11,13 +11,14 @@
 namespace partition_arena {
 namespace {
 
-// Returns the metadata entry of the partition page that contains `pointer`. Ends the process if the
-// memory doesn't belong to the heap.
+// Returns the metadata of the partition page that contains `pointer`. Only the metadata of a span's
+// first page describes the span: call `PageEntry::span` to find it. Ends the process if the memory
+// doesn't belong to the heap.
 //
-// This function is written for speed, since every free calls it and then has to wait until the
-// metadata is loaded. It first computes the address of the entry as if `pointer` were in the
-// regular pool, where most slots are, and corrects the address if that is wrong. It returns the
-// entry of the page itself, because finding the span's first entry would take one more load.
+// Every free calls this function and has to wait for the result, so it must be fast. It first
+// computes the address of the metadata as if `pointer` were in the regular pool, where most slots
+// are, and corrects the address if that is wrong. It doesn't look up the span's first page, which
+// would take one more memory access and isn't always needed.
 [[gnu::always_inline]] inline PageEntry* Locate(const void* pointer) {
   const uintptr_t address = AddressOf(pointer);
   PageEntry* entry = PageEntry::Of(address, PoolHandle::kRegular);
@@ -40,8 +41,8 @@ namespace {
 
 [[gnu::noinline]] void* Partition::AllocateUnderLock(unsigned flags, size_t raw_size,
                                                      size_t span_alignment) {
-  // A slot span is only aligned to the size of a partition page. A request for a larger alignment
-  // needs a direct map.
+  // A slot span is only aligned to the size of a partition page. If a request needs a larger
+  // alignment, the sentinel bucket makes `AllocFromBucket` create a direct map for it.
   Bucket& bucket = buckets_[span_alignment > PartitionPageSize() ? kSentinelBucketIndex
                                                                  : BucketIndexFor(raw_size)];
   bool fresh = false;
@@ -105,8 +106,9 @@ void* Partition::AllocZeroedUnchecked(size_t size) {
 
 void* Partition::AllocateAligned(unsigned flags, size_t alignment, size_t size) {
   Require(std::has_single_bit(alignment) && alignment <= kMaxAlignment);
-  // Makes the size of the slot a power of two. Slot spans start at a partition page, so a slot
-  // whose size is a power of two, up to a partition page, is aligned to its own size.
+  // Rounds the size of the slot up to a power of two. A slot span begins at the start of a
+  // partition page and contains slots of equal size. So if this size is a power of two, every slot
+  // is aligned to its own size.
   const size_t raw_size = RawSizeOf(size);
   if (alignment > kSlotAlignment && alignment <= PartitionPageSize() &&
       raw_size <= kMaxBucketedSize) {

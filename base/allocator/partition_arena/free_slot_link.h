@@ -9,14 +9,17 @@
 
 namespace partition_arena {
 
-// The first 16 bytes of a free slot, which say where the next free slot is. The first 8 bytes are
-// the offset of that slot in the pool, with the highest byte first. So code that reads freed memory
-// finds no valid address there. Code that writes beyond the end of the previous slot changes the
-// highest byte first, which makes the offset invalid. The other 8 bytes are the complement of the
-// first 8.
+// The first 16 bytes of a free slot, which say where the next free slot is:
 //
-// If a link has been overwritten, reading it ends the process with a report that names `slot_size`.
-// The parameter `pool_mask` of the functions must be `PoolSpace::BaseMask` of the slot's pool.
+// - The first 8 bytes are the offset of the next free slot in the pool, as a big-endian number.
+//   This isn't a valid address, so code that reads freed memory can't follow it by mistake. If code
+//   writes beyond the end of the memory before this slot, it first changes the highest byte, which
+//   makes the offset invalid.
+// - The other 8 bytes are the bitwise complement of the first 8.
+//
+// If these bytes have been overwritten, reading the link ends the process with a report that names
+// `slot_size`. The parameter `pool_mask` of the functions must be `PoolSpace::BaseMask` of the
+// slot's pool.
 class [[gnu::may_alias]] FreeSlotLink {
  public:
   static FreeSlotLink* At(uintptr_t slot) { return PointerTo<FreeSlotLink>(slot); }
@@ -40,8 +43,8 @@ class [[gnu::may_alias]] FreeSlotLink {
   void Clear() { encoded_next_ = shadow_ = 0; }
 
  private:
-  // Returns null at the end of the list. Uses a mask for that instead of a branch, which the
-  // processor would often mispredict.
+  // Returns the next free slot, or null at the end of the list. Null is computed with a mask and
+  // not with a branch, which the processor would often mispredict.
   FreeSlotLink* Next(uintptr_t pool_mask, uintptr_t shared_bits, size_t slot_size) const {
     const uintptr_t offset = __builtin_bswap64(encoded_next_);
     const uintptr_t next = (AddressOf(this) & pool_mask) ^ offset;

@@ -10,7 +10,7 @@
 // The units in which the heap measures address space. All are powers of two:
 //
 //   system page      the kernel's page: 4 or 16 KiB
-//   partition page   4 system pages. A slot span takes whole partition pages
+//   partition page   4 system pages. The heap reserves memory for small requests in this unit
 //   super page       2 MiB. Its first and last partition page are guards: nobody can access them
 //   pool             16 GiB
 namespace partition_arena {
@@ -35,7 +35,8 @@ constexpr size_t kSuperPagesPerPool = kPoolSize / kSuperPageSize;
 // The address of every slot is a multiple of this.
 constexpr size_t kSlotAlignment = 16;
 constexpr size_t kMaxAlignment = kSuperPageSize / 2;
-// Requests for more bytes than this get a direct map instead of a slot in a slot span.
+// A request for more bytes than this gets one or more super pages of its own (a direct map).
+// Smaller requests share a super page.
 constexpr size_t kMaxBucketedSize = 0xF0000;
 // Requests for more bytes than this fail.
 constexpr size_t kMaxDirectMappedSize = 0x7FE00000;

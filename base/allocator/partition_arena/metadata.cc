@@ -6,9 +6,11 @@ namespace {
 constexpr size_t kMaxSystemPagesPerSmallSpan = 4 * kSystemPagesPerPartitionPage;
 
 // Returns how many system pages a span with slots of `slot_size` should have, so that the smallest
-// part of it is wasted. The bytes after the last slot are wasted. If the span doesn't fill its last
-// partition page, 8 more bytes are wasted for each unused system page, because the page still has a
-// page table entry.
+// part of its memory is wasted. These bytes count as wasted:
+//
+// - the bytes after the last slot, which are too few for another slot
+// - 8 bytes for each system page at the end of the last partition page that the span doesn't use.
+//   The kernel needs these bytes for the page table.
 size_t BestSystemPagesPerSpan(size_t slot_size) {
   size_t best_pages = 0;
   double best_ratio = 1.0;

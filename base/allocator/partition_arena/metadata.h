@@ -23,7 +23,7 @@ namespace partition_arena {
 class Partition;
 struct Bucket;
 
-// Options of a request. Without `kReturnNull`, the process ends when memory runs out.
+// The options of an allocation. Without `kReturnNull`, the process ends when memory runs out.
 enum AllocationFlags : unsigned {
   kOrDie = 0,
   kReturnNull = 1 << 0,
@@ -35,7 +35,7 @@ enum AllocationFlags : unsigned {
 struct SuperPageHeader {
   Partition* partition;
   SuperPageHeader* next;
-  // 1 for a super page with slot spans, 0 for a direct map.
+  // 1 if the super page contains slot spans, 0 if it belongs to a direct map.
   uint16_t super_page_count;
   // The number of slot spans in this super page that have at least one allocated slot.
   uint16_t non_empty_spans;
@@ -45,21 +45,21 @@ struct SuperPageHeader {
 //
 //   active        some slots are allocated, others are free or unprovisioned
 //   full          all slots are allocated
-//   empty         no slot is allocated, but the pages are still committed. The span waits in the
-//                 partition's ring of empty spans to be used again
-//   decommitted   no slot is allocated, and the pages are decommitted
+//   empty         no slot is allocated, but the span keeps its memory. It waits in the partition's
+//                 ring of empty spans to be used again
+//   decommitted   no slot is allocated, and the memory was given back to the kernel
 //
-// The slots of a new span are unprovisioned, which means that they are on no freelist yet. When the
-// freelist is empty, only as many slots as fit into the next system page are provisioned. So the
-// kernel needn't provide memory for pages before they are used.
+// The slots of a new span are unprovisioned: they can be allocated, but aren't in the span's
+// freelist yet. When the freelist is empty, the heap adds only the slots that end in the next
+// system page. So the kernel needn't provide memory for the pages behind it before they are needed.
 struct SlotSpan {
   constexpr SlotSpan() {}
 
   // Returns the sentinel, a span without slots in read-only memory. A bucket without active spans
   // points to the sentinel instead of null, so that an allocation needs one check less.
   static SlotSpan* Sentinel();
-  // Returns the span of `address`, which must lie in a slot span or be the start of a direct-mapped
-  // slot.
+  // Returns the span that contains `address`. In a direct map, which is a span with a single slot,
+  // `address` must be the start of the slot.
   static SlotSpan* Of(uintptr_t address, PoolHandle pool);
 
   void Init(Bucket* owner);
@@ -71,33 +71,36 @@ struct SlotSpan {
   Partition& partition() const { return *super_page().partition; }
 
   bool is_empty() const { return !allocated_slots && freelist_head; }
-  // The size of all provisioned slots, rounded up to whole system pages. The kernel may have
-  // provided memory for these pages.
+  // Returns the size of the system pages for which the kernel may have provided memory. These are
+  // the pages of all slots that are allocated or in the freelist.
   size_t DirtySize() const;
 
-  // The size that was requested for the span's only slot, plus `Partition::extras()`. It is stored
-  // in the metadata entry of the span's second page, and only if `bucket->has_raw_size` is true.
+  // Returns the size that was requested for the span's only slot, plus the bytes that the heap
+  // keeps for itself (`Partition::extras`). Only valid if `bucket->has_raw_size` is true. The size
+  // is stored in the metadata of the span's second page.
   size_t raw_size() const {
     size_t size;
     memcpy(&size, SecondEntry(), sizeof(size));
     return size;
   }
   void set_raw_size(size_t size) { memcpy(SecondEntry(), &size, sizeof(size)); }
-  // Returns `raw_size()` if the bucket `has_raw_size`, else the size of a slot.
+  // Returns `raw_size()` if `bucket->has_raw_size` is true, and `bucket->slot_size` otherwise.
   size_t UtilizedSlotSize() const;
 
   // Allocates the first slot of the freelist.
   uintptr_t PopFreeSlot(uintptr_t pool_mask);
-  // Allocates the first unprovisioned slot. The slots after it that end in the same system page
-  // become free: they are added to the freelist, which must have been empty.
+  // Allocates the first unprovisioned slot, which is a slot that isn't in the freelist yet. Then
+  // adds the following slots to the freelist, up to the end of the same system page. The freelist
+  // must be empty before the call.
   uintptr_t ProvisionAndAllocOne(PoolHandle pool);
 
-  // Must be called after a free that left the span empty, or that made room in a span which was
-  // marked full. If the span is a direct map, it no longer exists afterwards. In this case the
-  // function releases the partition's lock for a while.
+  // Must be called after a slot was freed, if the span is now empty or was marked full until then.
+  // Puts the span into the right list. If the span belongs to a direct map, deletes the direct map,
+  // and with it this span. The caller must hold the partition's lock, which is released for a while
+  // when a direct map is deleted.
   void FreeSlowPath();
-  // Takes the span out of the ring of empty spans. Then decommits the span, unless it contains
-  // allocated slots again.
+  // Removes the span from the partition's ring of empty spans. Then gives the span's memory back to
+  // the kernel, unless a slot has been allocated in the meantime.
   void DecommitIfEmpty(Partition& partition);
 
   FreeSlotLink* freelist_head = nullptr;
@@ -130,14 +133,14 @@ struct PageEntry : SlotSpan {
   SlotSpan* span() { return this - page.offset; }
 
   struct Page {
-    // The distance, in entries, from the entry of the span's first page to this entry.
+    // The number of partition pages from the span's first page to this page.
     //
-    // Some direct maps begin with padding in front of the slot. Then the entry of the first page of
-    // the padding holds the distance from there to the entry of the slot's first page.
+    // Some direct maps have unused pages (padding) in front of their slot. In the metadata of the
+    // first of these pages, this is the number of pages from there to the slot.
     uint8_t offset : 6;
     // Whether the page belongs to a span.
     uint8_t valid : 1;
-    // Whether the page is padding in front of a direct-mapped slot.
+    // Whether the page is the first page of the padding in front of a direct-mapped slot.
     uint8_t has_valid_span_after : 1;
   } page;
 };
@@ -186,9 +189,9 @@ struct Bucket {
   SlotSpan* AllocNewSpan(Partition& partition, unsigned flags);
 };
 
-// The metadata of a direct map. It begins at the entry of the slot's first partition page, and
-// looks like the metadata of a slot span with one slot. So freeing and measuring a slot need no
-// special case for direct maps.
+// The metadata of a direct map, which is the memory of a single large allocation. It begins at the
+// entry of the slot's first partition page, and looks like the metadata of a slot span with one
+// slot. So freeing and measuring a slot need no special case for direct maps.
 struct DirectMapHeader {
   static DirectMapHeader& Of(SlotSpan* span) {
     return *PointerTo<DirectMapHeader>(AddressOf(span));
@@ -210,7 +213,8 @@ struct SlotBounds {
   size_t size = 0;
 };
 
-// Returns the slot of `pool` that contains `address`, or zeros if no slot does.
+// Returns the start and the size of the slot in `pool` that contains `address`. Returns zeros if
+// `address` isn't in a slot.
 SlotBounds FindSlotStart(uintptr_t address, PoolHandle pool);
 
 inline SlotSpan* SlotSpan::Sentinel() {

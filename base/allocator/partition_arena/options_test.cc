@@ -46,8 +46,8 @@ TEST(ZeroOnFreeTest, LeavesOnlyTheLink) {
 TEST(RefCountTest, AFreedObjectIsPoisonedAndKeptWhileAPointerRemains) {
   Partition& partition = NewPartition({.brp = true});
   for (const size_t size : {1, 56, 100000, 3 << 20}) {
-    // A reference count can be in two places: the first slot of a span has it in a table, and the
-    // second slot has it at its own end. So both slots are tested.
+    // The first slot of a span has its reference count in a separate table, and the second slot has
+    // it at its own end. So this tests both slots.
     for (void* const object : AllocMany(partition, 2, size)) {
       SCOPED_TRACE(size);
       const size_t usable_size = Partition::UsableSize(object);
@@ -216,11 +216,13 @@ TEST(ThreadCacheDeathTest, ChecksItsLinks) {
 }
 
 TEST(ThreadCacheDeathTest, NoticesASlotThatWasFreedTwice) {
-  // Frees two slots, frees `slots[again]` once more, allocates, and purges the cache.
+  // Frees `slots[0]` and `slots[1]`, and frees `slots[again]` for the second time. Then makes
+  // `allocations` allocations, and empties the thread cache.
   const auto misuse = [](size_t again, size_t allocations) {
     ShowReportOnTrap();
-    // Most slots stay allocated. Otherwise the span would notice first that it gets back more slots
-    // than were allocated.
+    // The other 8 slots stay allocated. If all slots of the span were free, the partition would
+    // also notice the double free. Then this test would pass even if the thread cache didn't notice
+    // it.
     const std::vector<void*> slots = AllocMany(CachingPartition(), 10, 48);
     ThreadCache::PurgeCurrentThread();
     for (void* const slot : {slots[0], slots[1], slots[again]}) Partition::Free(slot);
@@ -229,8 +231,8 @@ TEST(ThreadCacheDeathTest, NoticesASlotThatWasFreedTwice) {
   };
   EXPECT_DEATH(misuse(1, 0), "slotsize=48 entrypos=0 end");
   EXPECT_DEATH(misuse(0, 0), "slotsize=48 end");
-  // The double free has made the cached list circular. So the list yields more slots than were
-  // cached.
+  // After the double free, the cache's list of free slots is a circle and never ends. So the fourth
+  // allocation also gets a slot from the list, although the cache has got only three.
   EXPECT_DEATH(misuse(0, 4), "slotsize=48 end");
 }
 

@@ -41,8 +41,8 @@ void Partition::Init() {
   pool_mask_ = PoolSpace::BaseMask(pool_);
   if (config_.brp) {
     extras_ = config_.extra_in_slot_bytes + kRefCountBytes;
-    // A free slot begins with a `FreeSlotLink`. In a smaller slot, that link would overlap the
-    // reference count at the end of the slot.
+    // A free slot has a `FreeSlotLink` at its start, and its reference count at its end. In a
+    // smaller slot, the two would overlap.
     least_size_ = sizeof(FreeSlotLink);
   }
   integrity_word_ = ~AddressOf(this);

@@ -42,37 +42,41 @@ namespace partition_arena {
 constexpr size_t kMaxEmptyRingSize = 1024;
 
 struct PartitionConfig {
-  // Gives each thread a `ThreadCache`, which serves small requests without a lock. The index is 0
-  // to 3, and no two partitions of a process may ever have the same one.
+  // Gives each thread a `ThreadCache`, which serves small requests without a lock.
+  // `thread_cache_index` is a number from 0 to 3, which no two partitions of a process may ever
+  // share.
   bool thread_cache = false;
   int thread_cache_index = -1;
   // Counts the `raw_ptr`s that point to each slot, so that a freed slot isn't reused before the
   // last of them is gone. The count takes 8 bytes at the end of each slot.
   bool brp = false;
-  // Takes memory from `PoolHandle::kConfigurable` if the process has that pool.
+  // Takes address space from the pool `PoolHandle::kConfigurable` if the process has that pool.
   bool configurable_pool = false;
   // The number of bytes that the heap keeps for itself at the end of each slot, in addition to the
   // reference count. Has no effect without `brp`.
   uint32_t extra_in_slot_bytes = 0;
 
-  // The quarantines hold freed slots back for a while (quarantine.h). The partition has two, and
-  // each thread cache has one.
+  // The partition's two quarantines, and the one of each thread cache. A quarantine holds freed
+  // slots back for a while before they can be allocated again (quarantine.h).
   SchedulerLoopQuarantineConfig first_quarantine;
   SchedulerLoopQuarantineConfig thread_quarantine;
   SchedulerLoopQuarantineConfig second_quarantine;
 
   // Overwrites a freed slot with zeros, unless it is the only slot of its span.
   bool zero_on_free = false;
-  // If both are true, `FreeWithSize(pointer, size)` ends the process unless the slot at `pointer`
-  // has the size that a request for `size` bytes would get.
+  // If `use_free_size` and `strict_free_size_check` are true, `FreeWithSize(pointer, size)` ends
+  // the process unless the slot at `pointer` has the size that a request for `size` bytes would
+  // get.
   bool use_free_size = false;
   bool strict_free_size_check = true;
 
-  // The number of empty slot spans that stay committed, so that they can be reused without a call
-  // to the kernel. When one more span becomes empty, the oldest of them is decommitted.
+  // The number of empty slot spans that keep their memory, so that they can be reused without a
+  // call to the kernel. When one more span becomes empty, the heap gives the memory of the oldest
+  // one back to the kernel.
   size_t empty_ring_size = 16;
-  // Empty spans are also decommitted, the oldest first, when all of them together hold more bytes
-  // than this and more than an eighth of the partition's committed bytes.
+  // Limits the memory that empty spans keep. The limit is this number of bytes, or an eighth of the
+  // partition's committed memory if that is more. When it is exceeded, the heap gives the memory of
+  // the oldest spans back to the kernel.
   size_t least_dirty_cap = 0;
 };
 
@@ -116,8 +120,8 @@ class Partition {
   // Returns the largest size that fits into the slot which `Alloc(size)` would return.
   size_t UsableSizeForRequest(size_t size) const;
 
-  // Decommits empty slot spans, the oldest first, until the remaining ones hold at most `target`
-  // bytes.
+  // Gives the memory of empty slot spans back to the kernel, the oldest first, until the remaining
+  // ones hold at most `target` bytes.
   void DecommitEmptySpans(size_t target = 0);
 
   // The total size of all slots that are in use. Freed slots also count until they can be reused:
@@ -199,16 +203,16 @@ class Partition {
   void FreeToSpan(uintptr_t slot, SlotSpan* span);
   void AddAllocatedBytes(size_t size);
   void SubtractAllocatedBytes(size_t size);
-  // Returns false if the metadata of `span` has been overwritten, so that it no longer leads to a
-  // partition. The caller needn't hold `lock_`.
+  // Returns whether the metadata of `span` leads to a partition. If it doesn't, the metadata has
+  // been overwritten. The caller needn't hold `lock_`.
   static bool CheckSpanIntegrity(const SlotSpan* span);
 
   // Defined in span_lifecycle.cc. The caller must hold `lock_`.
   void DecommitEmptySpansLocked(size_t target);
 
   // Defined in reservations.cc. The caller must hold `lock_`. `DirectMapAlloc` and
-  // `DirectMapRelease` release it while they call the kernel, and acquire it again before they
-  // return.
+  // `DirectMapRelease` release the lock while they call the kernel, and acquire it again before
+  // they return.
   bool AllocNewSuperPage(unsigned flags);
   SlotSpan* DirectMapAlloc(unsigned flags, size_t raw_size, size_t alignment);
   void DirectMapRelease(SlotSpan* span);
@@ -222,7 +226,7 @@ class Partition {
 
   // Defined in slot_ref_count.cc:
   static void InitRefCount(uintptr_t slot, size_t slot_size);
-  // Marks a slot as freed by its owner. Returns false if a `raw_ptr` still points to the slot,
+  // Called when the program frees a slot. Returns false if a `raw_ptr` still points to the slot,
   // which therefore can't be reused yet.
   bool ReleaseByOwner(uintptr_t slot, SlotSpan* span);
   [[noreturn]] void ReportDoubleFreeOrCorruption(uint32_t count, uintptr_t slot, SlotSpan* span);
@@ -234,7 +238,8 @@ class Partition {
   size_t extras_ = 0;
   // The smallest size that the partition allocates. Smaller requests are rounded up.
   size_t least_size_ = 1;
-  // The bitwise complement of `this`, by which `CheckSpanIntegrity` recognises a partition.
+  // The bitwise complement of `this`. `CheckSpanIntegrity` uses it to check that an address is that
+  // of a partition.
   uintptr_t integrity_word_ = 0;
 
   // The lock begins a new cache line. Threads with a cache read the members above for every
@@ -258,11 +263,11 @@ class Partition {
   SuperPageHeader* current_super_page_ = nullptr;
   DirectMapHeader* direct_maps_ = nullptr;
 
-  // The sum of `SlotSpan::DirtySize` over all empty spans.
+  // The memory that the empty spans hold: the sum of their `SlotSpan::DirtySize`.
   size_t dirty_empty_bytes_ = 0;
-  // A ring buffer of the spans that became empty last. They stay committed, and some may be in use
-  // again. The next span that becomes empty replaces the oldest one, at `empty_ring_index_`, which
-  // is then decommitted if it is still empty.
+  // A ring buffer of the spans that became empty last. They keep their memory, and some may be in
+  // use again. The next span that becomes empty takes the place of the oldest one, at
+  // `empty_ring_index_`. If the oldest one is still empty, its memory is given back to the kernel.
   size_t empty_ring_index_ = 0;
   SlotSpan* empty_ring_[kMaxEmptyRingSize] = {};
 

@@ -79,8 +79,8 @@ TEST(PartitionTest, LeadsFromAnyAddressToItsSlot) {
 
 TEST(PartitionTest, AddressesBetweenSpansAreInNoSlot) {
   const uintptr_t super_page = RoundDown(AddressOf(NewPartition().Alloc(64)), kSuperPageSize);
-  // These addresses are in the first guard, in the unused part, in the last guard, and in a super
-  // page that isn't reserved.
+  // These addresses lie in the inaccessible pages at the start of a super page, in its unused part,
+  // in the inaccessible pages at its end, and in another super page that isn't reserved.
   for (const uintptr_t address : {super_page, super_page + kMiB, super_page + kSuperPageSize - 1,
                                   super_page | (kPoolSize - 1)})
     EXPECT_FALSE(IsOutsideAllocation(PointerTo(address), kMiB)) << address - super_page;
@@ -310,8 +310,9 @@ std::span<char> UseUpMappings() {
       static_cast<char*>(mmap(nullptr, length, PROT_NONE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0));
   for (size_t offset = page; offset < length; offset += 2 * page)
     if (mprotect(range + offset, page, PROT_READ) != 0) break;
-  // Each call of `mprotect` above took two more mappings, so there may be one left. Shared mappings
-  // use it up, because the kernel never merges them.
+  // Each call of `mprotect` above adds two mappings. So the last call fails even if the kernel
+  // would allow one more mapping. The following calls use up that last mapping. They map shared
+  // memory, because the kernel never merges two shared mappings into one.
   for (int i = 0; i < 8; ++i) mmap(nullptr, page, PROT_NONE, MAP_SHARED | MAP_ANONYMOUS, -1, 0);
   return {range, length};
 }
@@ -328,8 +329,8 @@ TEST_CHILD(ShrinkAndFreeWithoutMappings) {
   if (errno != EDOM) return 3;
 
   munmap(ballast.data(), ballast.size());
-  // A new direct map takes the place of `freed`. It must not contain the old bytes or the old
-  // metadata.
+  // The next allocation reuses the address range of `freed`. It must contain neither the old bytes
+  // nor the old metadata.
   void* const aligned = partition.AlignedAlloc(kMiB, 4 * kMiB);
   if (RoundDown(AddressOf(aligned), kSuperPageSize) != RoundDown(AddressOf(freed), kSuperPageSize))
     return 4;
@@ -366,7 +367,8 @@ TEST(PartitionDeathTest, NothingAroundADirectMapCanBeWritten) {
 }
 
 TEST(PartitionDeathTest, EndsTheProcessWithAReport) {
-  // `a` is the first slot in the freelist of its span, and `b` is the second.
+  // `a` and `b` have already been freed. `a` is the first slot in the freelist of their span, and
+  // `b` is the second.
   static constexpr struct {
     const char* report;
     void (*misuse)(Partition& partition, uint64_t* a, uint64_t* b);
@@ -375,9 +377,10 @@ TEST(PartitionDeathTest, EndsTheProcessWithAReport) {
        [](Partition&, uint64_t* a, uint64_t*) { Partition::Free(a); }},
       {"slotsize=64 end",
        [](Partition&, uint64_t*, uint64_t* b) {
-         // The heap doesn't notice the double free of `b` itself. But now it believes that all
-         // slots of the span are free, although one is still allocated. So the next free in the
-         // span ends the process.
+         // Frees `b` for the second time. The heap doesn't notice this, because it compares `b`
+         // only with the first slot in the freelist. But it now counts one allocated slot too few,
+         // and believes that the span is empty. So it ends the process when the last allocated slot
+         // is freed, which is behind `b`.
          Partition::Free(b);
          Partition::Free(b + 8);
        }},

@@ -12,8 +12,9 @@ namespace partition_arena {
 // contains `pointer`. Returns false if `length` is 0 or the memory doesn't belong to the heap.
 bool IsOutsideAllocation(const void* pointer, size_t length) noexcept;
 
-// The start of the BRP pool, whose slots count the `raw_ptr`s to them. All bits are 1 until the
-// pool has been created.
+// The start of the BRP pool, an address range of the heap. For each allocation in this pool, the
+// heap counts the `raw_ptr`s that point to it. All bits of this variable are 1 until the pool has
+// been created.
 extern uintptr_t g_brp_pool_base;
 
 // Returns whether `address` lies in the BRP pool.
@@ -22,8 +23,10 @@ inline bool IsInBrpPool(uintptr_t address) {
   return (address & kBaseMask) == __atomic_load_n(&g_brp_pool_base, __ATOMIC_RELAXED);
 }
 
-// Counts the references to slots in the BRP pool. If a slot is freed while there are references to
-// it, the heap fills the slot with 0xEF and doesn't reuse it until the last reference is gone.
+// Counts the `raw_ptr`s to each slot in the BRP pool. A slot is the memory of one allocation. If
+// the program frees a slot to which a `raw_ptr` still points, the heap fills the slot with 0xEF,
+// and doesn't reuse it until the last `raw_ptr` is gone.
+//
 // `address` may lie anywhere in a slot. Addresses outside the BRP pool are ignored.
 class SlotRefCount {
  public:

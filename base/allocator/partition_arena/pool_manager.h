@@ -12,8 +12,9 @@
 
 namespace partition_arena {
 
-// Hands out the super pages of the pools. Addresses and lengths are multiples of `kSuperPageSize`.
-// Thread-safe; the caller may hold the lock of a partition.
+// Reserves and releases super pages (2 MiB each) in the pools, which are the heap's address ranges.
+// Addresses and lengths are multiples of `kSuperPageSize`. Thread-safe; the caller may hold the
+// lock of a partition.
 class PoolManager {
  public:
   // Records which super pages of an address range are reserved. Doesn't access the range itself.

@@ -37,9 +37,9 @@ void PoolSpace::Init() {
   PoolManager::Add(PoolHandle::kRegular, regular, kPoolSize);
   PoolManager::Add(PoolHandle::kBrp, brp, kPoolSize);
 
-  // Both pools have their metadata in this region. In each 2 MiB of it, the second system page
-  // belongs to a super page of the regular pool, and the fourth to one of the BRP pool. The pages
-  // around them are inaccessible.
+  // This region contains the metadata of both pools. In each 2 MiB of it, the second system page is
+  // the metadata of a super page in the regular pool, and the fourth system page is that of a super
+  // page in the BRP pool. The pages around them are inaccessible.
   const uintptr_t metadata = ReserveOrDie(kPoolSize, SystemPageSize());
   Of(PoolHandle::kRegular).metadata_offset = metadata - regular + SystemPageSize();
   Of(PoolHandle::kBrp).metadata_offset = metadata - brp + 3 * SystemPageSize();

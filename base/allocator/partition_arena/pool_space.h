@@ -24,8 +24,9 @@ class ReservationOffsets {
  public:
   static constexpr uint16_t kNotReserved = 0xFFFF;
   static constexpr uint16_t kNormalBuckets = 0xFFFE;
-  // Any other value means that the super page belongs to a direct map. The value is the number of
-  // super pages from the start of the direct map to this one.
+  // Any other value means that the super page belongs to a direct map, which is a single large
+  // allocation. The value is the number of super pages from the start of the direct map to this
+  // one.
 
   constexpr ReservationOffsets() { entries_.fill(kNotReserved); }
 
@@ -35,8 +36,8 @@ class ReservationOffsets {
   std::array<uint16_t, kSuperPagesPerPool> entries_ = {};
 };
 
-// The addresses of the pools. Every slot lies in a pool, so a few masks are enough to tell whether
-// an address belongs to the heap, and where its metadata is. The metadata has an address range of
+// The addresses of the pools. Every slot lies in a pool, so the upper bits of an address tell
+// whether it belongs to the heap, and where its metadata is. The metadata has an address range of
 // its own, where code that writes beyond the end of a slot can't reach it.
 //
 // All functions except `Init` take no lock, and may be called before `Init`.

@@ -1,5 +1,5 @@
-// Tests of what partitions are built on (pages, pools, locks, random numbers and the log), and of
-// the registry of stacks.
+// Tests of the heap's building blocks: memory pages, pools of address space, locks, random numbers
+// and the log. Also tests the registry that records where the stack of each thread begins.
 
 #include <gtest/gtest.h>
 #include <limits.h>

@@ -35,9 +35,9 @@ class StagedBundle {
   StagedBundle() = default;
   StagedBundle(const StagedBundle&) = delete;
   StagedBundle& operator=(const StagedBundle&) = delete;
-  // Deletes the private directory, which holds the old bundle, or the copy if it wasn't put in
-  // place. If something is mounted in the old bundle, the private directory stays, and its path is
-  // logged.
+  // Deletes the private directory that `CopyFrom` has created. It contains the old bundle if
+  // `PutInPlace` has succeeded, and the unused copy otherwise. If something is mounted in the old
+  // bundle, the private directory stays, and its path is logged.
   ~StagedBundle();
 
   // Copies the directory `source`, as `CopyDir` does, into a new private directory beside

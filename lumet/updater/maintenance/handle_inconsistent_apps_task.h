@@ -18,8 +18,9 @@ using LegacyMigration = base::RepeatingCallback<bool(
 //   that `RemoveUninstalledAppsTask` would remove again.
 // - If an application's version file names another version than the one that is registered, a user
 //   has installed that version without the updater. Then registers that version, and calls
-//   `UpdateClient::SendPing`. But `SendPing` sends nothing for these applications, see
-//   `kUpdaterServerType`.
+//   `UpdateClient::SendPing` to report the installation to the update server. At present this call
+//   sends nothing, because `SendPing` skips all applications of the server type that the updater
+//   uses (see `kUpdaterServerType`).
 //
 // Runs `done` on the calling sequence when everything is complete, but never before this function
 // has returned.

@@ -30,9 +30,10 @@ using IsAppBusy = base::RepeatingCallback<bool(const std::string& app_id)>;
 // created the application yet, or may have moved it away for a moment. Removes nothing while the
 // machine is shutting down.
 //
-// Writes each removal to the history. Also calls `UpdateClient::SendPing`, unless a user still has
-// to accept a license agreement. But `SendPing` sends nothing for these applications, see
-// `kUpdaterServerType`.
+// Writes each removal to the history. Also calls `UpdateClient::SendPing` to report the removal to
+// the update server, unless a user still has to accept a license agreement. At present this call
+// sends nothing, because `SendPing` skips all applications of the server type that the updater uses
+// (see `kUpdaterServerType`).
 //
 // Runs `done` on the calling sequence when everything is complete, but never before this function
 // has returned.

@@ -189,8 +189,9 @@ class AppServer final : public App {
 
   FirstTask ModeCheck(VersionState state) {
     VLOG(2) << "ModeCheck";
-    // `StartActiveServer` has failed. So this process offers the public service, but refuses to do
-    // any work.
+    // This version must not serve applications. `Initialize` has therefore tried to start the
+    // process of the active version, but `StartActiveServer` has failed. So this process offers the
+    // public service itself, and refuses to do any work.
     if (!is_internal_ && !MayServeApps(state)) return Serve(MakeInactiveUpdateService());
     if (state == VersionState::kOlder) return FirstTaskOfOlderVersion();
     if (state == VersionState::kCandidate) return FirstTaskOfCandidate();

@@ -117,9 +117,9 @@ bool TakeOverFolder(const TreeEntry& entry) {
 // the owner of other users' folders. Deletes other users' symbolic links and files. Otherwise root
 // could create files in the folder to which such a link leads, or run such a file as a program.
 //
-// The path of `vdadmin` contains a symbolic link to a version's bundle. If root owns this link, the
-// function follows it. It deletes nothing in the bundle, because `ReclaimVersions` is responsible
-// for bundles.
+// Follows symbolic links that belong to root. One `place` needs this: installers call the program
+// `vdadmin` by a path that leads through such a link into the bundle of a version. The function
+// deletes nothing in the bundle, because `ReclaimVersions` is responsible for bundles.
 //
 // Returns whether something was deleted, so that nothing is at `place` any more.
 bool ReclaimPath(const base::FilePath& top, const base::FilePath& place, mode_t rights) {

@@ -30,10 +30,11 @@ namespace updater {
 //
 //      folders                become root's
 //      files                  are replaced by copies, since others may have the old ones open
-//      the global prefs       become root's. The file isn't replaced now, since a background
-//                             process may be writing to it, but when the prefs are next opened.
+//      the global prefs       become root's. A background process may be writing to this file now,
+//                             so it is replaced by a copy only when a process next opens the prefs.
 //      versions' bundles      are left to `ReclaimVersions`, which checks their signature
-//      "Current", `vdadmin`   are created again as symbolic links
+//      links to versions      are created again: "Current", and the link through which installers
+//                             find the program `vdadmin`
 //      cloud policies,        are deleted, since root would trust them
 //      versions' prefs
 //      pipes, other links     are deleted
