@@ -6,8 +6,9 @@
 namespace base {
 namespace {
 
-// "Variations.FeatureAccessEarly" counts accesses that happen before the program has created a
-// feature list. No program creates one, so every access is counted by both metrics.
+// The metrics that count how often features are checked. "Variations.FeatureAccessEarly" counts
+// only the checks before the program has created a feature list. No program creates one, so both
+// metrics count every check.
 constexpr struct {
   uint32_t recorded;
   const char* histogram;

@@ -19,11 +19,12 @@ namespace base {
 
 // A pointer to something that it doesn't own, for use as a member. It is null by default.
 //
-// If it points into a partition that counts references (`PartitionConfig::brp`), this memory isn't
-// reused while the `raw_ptr` exists, and pointer arithmetic that leaves the allocation ends the
-// process. Otherwise a `raw_ptr` behaves like a plain pointer.
+// Some partitions of the heap count the `raw_ptr`s to each allocation (`PartitionConfig::brp`). If
+// a `raw_ptr` points to such an allocation, its memory isn't reused while the `raw_ptr` exists, and
+// pointer arithmetic that leaves the allocation ends the process. Otherwise a `raw_ptr` behaves
+// like a plain pointer.
 //
-// Don't use it for global or `thread_local` variables, because it has a destructor.
+// Don't use `raw_ptr` for global or `thread_local` variables, because it has a destructor.
 template <typename T>
 class raw_ptr {
  public:

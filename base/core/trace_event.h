@@ -185,7 +185,7 @@ class TraceEventContext : public TracedDictionary {
   virtual void EndFlow(TraceFlowId id) = 0;
   // For the event of a task: sets the place in the source code that has posted the task.
   virtual void SetPostedFrom(const Location& location) = 0;
-  // `file` is a constant text.
+  // `file` must be a string literal.
   virtual void SetLogMessage(const char* file, int line, std::string_view text) = 0;
 
  protected:

@@ -207,7 +207,7 @@ struct BindState<Functor, std::index_sequence<kIndex...>, Bound...> final
   Functor functor;
 };
 
-// The type that stores a functor together with these arguments.
+// The type of the object that stores a functor together with the bound arguments `Args`.
 template <typename Functor, typename... Args>
 struct StateFor {
   using Type = BindState<Functor, std::index_sequence_for<Args...>, typename Stored<Args>::Type...>;

@@ -23,7 +23,7 @@
 // on that sequence.
 namespace base {
 
-// Tells whether an object still exists. A reference that was made without a flag is never valid.
+// Tells whether an object still exists. A default-constructed `WeakReference` is never valid.
 class WeakReference {
  public:
   // Shared by all weak pointers that a factory creates until it invalidates them.

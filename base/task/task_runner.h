@@ -21,9 +21,9 @@ struct TaskRunnerTraits {
 // unless the thread or the thread pool ends first. A refused task is destroyed at once, on the
 // calling thread.
 //
-// Only the thread pool never destroys the tasks that it refuses. Such a task may own objects that
-// must be destroyed on a certain sequence. When the pool refuses tasks, that sequence may have
-// ended, so the objects are leaked.
+// The thread pool is an exception: it never destroys the tasks that it refuses. Such a task may own
+// objects that must be destroyed on a certain sequence, which may have ended by then. So the pool
+// leaks the task.
 class TaskRunner : public RefCountedThreadSafe<TaskRunner, TaskRunnerTraits> {
  public:
   TaskRunner(const TaskRunner&) = delete;

@@ -173,7 +173,8 @@ TEST(ThreadCacheTest, GivesEachSlotBackForItsOwnSizeAndCountsIt) {
   Partition& partition = CachingPartition();
   std::thread([&] {
     constexpr size_t kSizes[] = {16, 48, 512, 640, 2 << 20};
-    // In the second round, the thread cache already knows the slot size of each page.
+    // When the first slot of a page is freed, the thread cache notes the slot size of the page. In
+    // the second round, it uses these notes.
     for (int round = 0; round < 2; ++round) {
       std::vector<void*> slots;
       for (const size_t size : kSizes) slots.push_back(partition.Alloc(size));

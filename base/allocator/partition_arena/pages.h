@@ -4,11 +4,12 @@
 #include <stddef.h>
 #include <stdint.h>
 
-// Gets memory from the kernel and gives it back. "Reserve", "commit" and "decommit" are explained
-// in partition.h. Addresses and lengths are multiples of the system page size.
+// Gets memory from the kernel and gives it back. To reserve pages means to take only their
+// addresses. To commit them means to make them usable, and to decommit them means to give their
+// memory back while the addresses stay reserved.
 //
-// All functions are thread-safe and don't allocate. The functions that can't return an error end
-// the process when they fail.
+// Addresses and lengths are multiples of the system page size. All functions are thread-safe and
+// don't allocate. The functions that can't return an error end the process when they fail.
 namespace partition_arena {
 
 enum class PageAccess { kNone, kRead, kReadWrite, kReadExecute, kReadWriteExecute };

@@ -270,8 +270,9 @@ TEST_CHILD(AllocateAtTheLimit) {
   getrlimit(RLIMIT_DATA, &limit);
   const rlimit normal = limit;
 
-  // With the first limit, the kernel provides no memory at all. With the second it provides some,
-  // which the `while` loop uses up: afterwards there is only enough for metadata.
+  // With the first limit, the kernel provides no memory at all. With the second limit it provides
+  // some, which the `while` loop uses up. Afterwards there is enough memory for the heap's
+  // metadata, but not for the allocations below.
   for (const rlim_t bytes : {size_t{1}, 64 * kMiB}) {
     limit.rlim_cur = bytes;
     setrlimit(RLIMIT_DATA, &limit);

@@ -41,8 +41,8 @@ class SlotRefCount {
 // behind that part. Otherwise the process ends.
 [[gnu::cold]] void CheckSameAllocation(uintptr_t address, uintptr_t new_address) noexcept;
 
-// Called before a callback uses a pointer that it doesn't own. Does nothing, because no program has
-// the check for dangling pointers switched on.
+// Called before a callback uses a pointer to an object that it doesn't own. This is the place to
+// check that the object still exists, but no program has this check switched on.
 inline void CheckUnretainedPointeeAlive(uintptr_t address) {}
 
 }  // namespace partition_arena

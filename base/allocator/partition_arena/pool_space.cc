@@ -50,8 +50,8 @@ void PoolSpace::Init() {
   Of(PoolHandle::kRegular).base = regular;
 }
 
-// All pools must lie above the watermark. Nothing has to be done for that, because the kernel never
-// chooses an address below the watermark by itself.
+// Sets the watermark, above which all pools must lie. Doesn't have to reserve the addresses below,
+// because the kernel never chooses them by itself.
 void PoolSpace::ReserveLowAddressSpace() { low_address_watermark_ = 0x100100000; }
 
 }  // namespace partition_arena

@@ -41,25 +41,26 @@ struct PartitionUsage {
   size_t committed;
 };
 
-// `TerminateOutOfMemory` and `ReportExcessiveSize` record `size` as "oom_size".
+// These two functions record `size` in the crash report as "oom_size".
 [[noreturn]] void TerminateOutOfMemory(size_t size);
 [[noreturn]] void ReportExcessiveSize(size_t size);
 
-// The next three functions record the members of `usage` as "va_size", "alloc" and "commit", and
-// `size` as "size".
+// The next three functions record the members of `usage` in the crash report as "va_size", "alloc"
+// and "commit", and `size` as "size".
 [[noreturn]] void ReportPartitionOutOfMemory(const PartitionUsage& usage, size_t size);
 [[noreturn]] void ReportCommitFailure(const PartitionUsage& usage, size_t size);
 [[noreturn]] void ReportMappingFailure(const PartitionUsage& usage, size_t size);
 
-// Records "slotsize", and the two words of the damaged `FreeSlotLink` as "first" and "second".
+// Records `slot_size` in the crash report as "slotsize", and the two words of the damaged
+// `FreeSlotLink` as "first" and "second".
 [[noreturn]] void ReportFreelistCorruption(size_t slot_size, uint64_t first, uint64_t second);
-// Records `slot_size` as "slotsize", and `position` as "entrypos". The slot that was freed twice is
-// at this position in a freelist, counted from 0.
+// Records `slot_size` in the crash report as "slotsize", and `position` as "entrypos". This is the
+// position in a freelist, counted from 0, of the slot that was freed twice.
 [[noreturn]] void ReportDoubleFree(size_t slot_size, size_t position);
 [[noreturn]] void ReportUnspecifiedCorruption(size_t slot_size);
 
-// The next two functions record `error` as "error". `ReportPoolReservationFailure` also writes to
-// standard error why the program can't run.
+// The next two functions record `error` in the crash report as "error".
+// `ReportPoolReservationFailure` also writes to standard error why the program can't run.
 [[noreturn]] void ReportPoolReservationFailure(int error);
 [[noreturn]] void ReportSystemCallFailure(int error);
 

@@ -1,6 +1,6 @@
 // How a partition gets more memory: new slot spans from its current super page, new super pages,
-// and direct maps. Pages are committed before any record is changed, so that a request that fails
-// changes nothing.
+// and direct maps. The memory is committed before any metadata is changed, so that a request that
+// fails changes nothing.
 
 #include <new>
 
@@ -17,7 +17,8 @@ bool TryCommit(uintptr_t address, size_t length) {
   return TryRecommitPages(address, length, PageAccess::kReadWrite, KeepAccess::kNo);
 }
 
-// Returns the address space that a slot of `size` bytes needs, with a guard before and after it.
+// Returns the size of the address space that a slot of `size` bytes needs, with an inaccessible
+// partition page before and after the slot.
 size_t ReservationSizeFor(size_t size) {
   return RoundUp(size + 2 * PartitionPageSize(), kSuperPageSize);
 }
@@ -26,7 +27,8 @@ SuperPageHeader& HeaderOf(uintptr_t super_page, PoolHandle pool) {
   return *PointerTo<SuperPageHeader>(super_page + PoolSpace::MetadataOffset(pool));
 }
 
-// Writes the metadata of a direct map: a span with one free slot. `slot` must be committed.
+// Writes the metadata of a direct map, which looks like that of a slot span with one free slot. The
+// memory of `slot` must already be committed.
 DirectMapHeader& DescribeDirectMap(Partition& partition, uintptr_t slot, size_t slot_size,
                                    size_t reservation_size) {
   const PoolHandle pool = partition.pool();
@@ -110,9 +112,9 @@ SlotSpan* Bucket::AllocNewSpan(Partition& partition, unsigned flags) {
   if (room() < reserved_size && !partition.AllocNewSuperPage(flags)) return nullptr;
   Require(room() >= reserved_size);
 
-  // Commits whole partition pages, also the system pages at the end that the span doesn't use. Each
-  // inaccessible hole would cost two more mappings, and the kernel limits the mappings of a
-  // process.
+  // Commits whole partition pages, even if the span doesn't use the last system pages. If these
+  // stayed inaccessible, each span would take two more mappings, and the kernel limits the number
+  // of mappings of a process.
   const uintptr_t start = partition.next_partition_page_;
   if (!partition.Commit(start, reserved_size)) {
     if (flags & kReturnNull) return nullptr;

@@ -9,14 +9,15 @@
 
 #include "base/allocator/partition_arena/layout.h"
 
-// The slot sizes, and which bucket serves which request. Up to 256 bytes, slot sizes grow in steps
-// of 16. Above that, there are eight sizes from each power of two to the next. But requests only
-// use every second size: 320, 384, 448, 512, 640, 768 and so on.
+// Determines which bucket serves a request. All slots of a bucket have the same size. Up to 256
+// bytes, the slot sizes grow in steps of 16. Above that, there are eight sizes from each power of
+// two to the next. But requests only use every second size: 320, 384, 448, 512, 640, 768 and so on.
 namespace partition_arena {
 
 constexpr size_t kBucketCount = 111;
-// The index of the sentinel bucket, which stands for all requests above `kMaxBucketedSize`. They
-// get direct maps.
+// The index of the sentinel bucket. It has no slots, and stands for all requests above
+// `kMaxBucketedSize`. Each of these requests gets a direct map, which is a range of memory of its
+// own.
 constexpr size_t kSentinelBucketIndex = kBucketCount;
 
 constexpr size_t SlotSizeOfBucket(size_t index) {

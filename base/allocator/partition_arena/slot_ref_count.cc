@@ -11,8 +11,9 @@
 namespace partition_arena {
 namespace {
 
-// The bits of a reference count. A slot is in use as long as `kAllocated` is set or the number of
-// references isn't 0. The thread that clears the last of these bits frees the slot.
+// The bits of a reference count. `kAllocated` is set until the program frees the slot. The bits of
+// `kReferences` count the `raw_ptr`s to the slot. The thread that clears the last of these bits
+// makes the slot free for other allocations.
 constexpr uint32_t kAllocated = 1;
 constexpr uint32_t kReferences = 0x7FFFFFFE;
 // Sends the slot to the quarantine when the last reference is gone. Only a test sets this bit.

@@ -32,8 +32,8 @@ void Bucket::PushActiveSpan(SlotSpan* span) {
   active_spans = span;
 }
 
-// Prefers spans with a free slot to spans with only unprovisioned slots, because provisioning makes
-// the kernel provide another page.
+// Prefers a span whose freelist contains a slot. Otherwise the first slots of another system page
+// have to be added to the freelist, and the kernel has to provide memory for that page.
 bool Bucket::SelectActiveSpan() {
   if (active_spans == SlotSpan::Sentinel()) return false;
   SlotSpan* to_provision = nullptr;
@@ -87,8 +87,8 @@ SlotSpan* Bucket::ReuseEmptySpan(Partition& partition) {
   return nullptr;
 }
 
-// Commits the first decommitted span again. This can't fail, because the pages of decommitted spans
-// stay accessible.
+// Makes the first decommitted span usable again. This can't fail, because the pages of decommitted
+// spans stay accessible.
 SlotSpan* Bucket::RecommitSpan(Partition& partition) {
   SlotSpan* const span = Pop(decommitted_spans);
   RecommitPages(span->Start(partition.pool_), SpanSize(), PageAccess::kReadWrite, KeepAccess::kYes);

@@ -44,8 +44,8 @@ TEST(PagesTest, ReservesAtAnOffsetFromAnAlignment) {
 
 #ifndef TARVEL_SANITIZE  // The sanitizers have their shadow memory at that address.
 TEST(PagesTest, ReservesWhereEveryHintIsTaken) {
-  // The alignment is so large that all random hints are rounded up to the same address. The test
-  // occupies that address.
+  // `ReservePagesAligned` first tries random addresses. Because of the large alignment, all of them
+  // are rounded up to the same address, which this test occupies.
   constexpr size_t kAlignment = size_t{1} << 45, kLength = 1 << 20;
   const auto mapped_pages = [] {
     size_t pages = 0;

@@ -33,8 +33,9 @@ class ThreadCache {
     uint64_t frees_cached = 0;
     uint64_t frees_too_large = 0;
     uint64_t batch_fills = 0;
-    // The next four members count all requests of the thread, including those that the partition
-    // served. Only frees of direct maps aren't counted. The sizes are usable bytes.
+    // The next four members count all allocations and frees of the thread, including those that the
+    // partition served. Only frees of direct maps aren't counted. The numbers of bytes are sums of
+    // usable sizes.
     uint64_t allocations = 0;
     uint64_t allocated_bytes = 0;
     uint64_t deallocations = 0;
@@ -70,8 +71,8 @@ class ThreadCache {
   static void PurgeCurrentThread();
   // Gives all slots in this cache back to the partition.
   void Purge();
-  // Makes the thread that owns this cache purge it when it next frees a slot. Any thread may call
-  // this.
+  // Asks the thread that owns this cache to call `Purge` when it next frees a slot. Any thread may
+  // call this function.
   void RequestPurge() { purge_requested_.store(true, std::memory_order_relaxed); }
 
   // Returns a slot of the bucket. Returns 0 if the partition has to serve the request; the caller
@@ -103,8 +104,9 @@ class ThreadCache {
   // Such a thread allocates without a cache.
   static constexpr uintptr_t kNoMoreCaches = 1;
 
-  // The cached slots of one size. The sizes are copied here because other threads keep changing the
-  // cache line that holds the partition's `Bucket`.
+  // The cached slots of one size. `slot_size` and `usable_size` are copied here, because reading
+  // the size from the partition's `Bucket` would be slow: other threads keep changing the same
+  // cache line.
   struct CacheBucket {
     FreeSlotLink* head = nullptr;
     uint8_t count = 0;
@@ -222,8 +224,8 @@ inline uintptr_t ThreadCache::TryAlloc(size_t bucket_index) {
     ReportDoubleFree(bucket.slot_size, 0);
   Push(bucket, slot);
   ++stats_.frees_cached;
-  // Gives half of the slots back, not only one. Otherwise a thread that frees and allocates in turn
-  // would need the lock every time.
+  // Gives half of the slots back, not only one. Otherwise a thread that frees many slots in a row
+  // would need the partition's lock for each of them.
   if (bucket.count > bucket.limit) [[unlikely]]
     ClearBucket(bucket, bucket.limit / 2);
   if (purge_requested_.load(std::memory_order_relaxed)) [[unlikely]]

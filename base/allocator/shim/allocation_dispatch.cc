@@ -17,8 +17,9 @@ extern "C" void* __libc_realloc(void* pointer, size_t size);
 namespace partition_arena {
 namespace {
 
-// Decommitted pages are slow to use again, because the kernel has to provide them anew. So empty
-// spans stay committed until a thread calls `ReturnUnusedMemory`, unless there are very many.
+// Keeps the memory of empty slot spans until a thread calls `ReturnUnusedMemory`, unless there are
+// very many. If the heap gave this memory back to the kernel at once, the kernel would have to
+// provide it again for the next allocations, which is slow.
 constexpr PartitionConfig kMallocConfig = {.empty_ring_size = kMaxEmptyRingSize,
                                            .least_dirty_cap = 16 << 20};
 

@@ -6,11 +6,13 @@
 // Connects `malloc` and `new` with the heap. If a program links `base_allocator_shim`, all
 // allocation functions of C and C++ are replaced in the program and its libraries
 // (entry_points.cc). They call the first table of a chain of function tables. The last table calls
-// the malloc partition, which is the `Partition` that serves `malloc`. Memory that was allocated by
-// the C library's heap is passed back to the C library.
+// the malloc partition, which is the `Partition` that serves `malloc`.
 //
-// Programs without the shim can call these functions too. Their `malloc` still uses the C library's
-// heap.
+// If the program frees memory that the C library's own heap has allocated, the memory is passed
+// back to the C library.
+//
+// Programs without the shim can call the functions of this file too. Their `malloc` still uses the
+// C library's heap.
 namespace partition_arena {
 
 class Partition;
