@@ -6,9 +6,9 @@
 namespace base {
 namespace {
 
-// The metrics that count how often features are checked. "Variations.FeatureAccessEarly" counts
-// only the checks before the program has created a feature list. No program creates one, so both
-// metrics count every check.
+// The metrics that record which features have been checked. "Variations.FeatureAccessEarly" records
+// only features that were checked before the program had created a feature list. No program creates
+// one, so both metrics record the same features.
 constexpr struct {
   uint32_t recorded;
   const char* histogram;

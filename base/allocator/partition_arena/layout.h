@@ -10,7 +10,7 @@
 // The units in which the heap measures address space. All are powers of two:
 //
 //   system page      the kernel's page: 4 or 16 KiB
-//   partition page   4 system pages. The heap reserves memory for small requests in this unit
+//   partition page   4 system pages. Memory for small requests is reserved in units of this size
 //   super page       2 MiB. Its first and last partition page are guards: nobody can access them
 //   pool             16 GiB
 namespace partition_arena {

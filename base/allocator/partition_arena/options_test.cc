@@ -232,8 +232,8 @@ TEST(ThreadCacheDeathTest, NoticesASlotThatWasFreedTwice) {
   };
   EXPECT_DEATH(misuse(1, 0), "slotsize=48 entrypos=0 end");
   EXPECT_DEATH(misuse(0, 0), "slotsize=48 end");
-  // After the double free, the cache's list of free slots is a circle and never ends. So the fourth
-  // allocation also gets a slot from the list, although the cache has got only three.
+  // After the double free, the cache's list of free slots is a circle and never ends. So even the
+  // fourth allocation gets a slot from the list, although only three were put into it.
   EXPECT_DEATH(misuse(0, 4), "slotsize=48 end");
 }
 

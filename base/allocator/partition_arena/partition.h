@@ -56,8 +56,9 @@ struct PartitionConfig {
   // reference count. Has no effect without `brp`.
   uint32_t extra_in_slot_bytes = 0;
 
-  // The partition's two quarantines, and the one of each thread cache. A quarantine holds freed
-  // slots back for a while before they can be allocated again (quarantine.h).
+  // The settings of the partition's two quarantines, and of the quarantine in each thread cache. A
+  // quarantine holds freed slots back for a while before they can be allocated again
+  // (quarantine.h).
   SchedulerLoopQuarantineConfig first_quarantine;
   SchedulerLoopQuarantineConfig thread_quarantine;
   SchedulerLoopQuarantineConfig second_quarantine;

@@ -379,9 +379,9 @@ TEST(PartitionDeathTest, EndsTheProcessWithAReport) {
       {"slotsize=64 end",
        [](Partition&, uint64_t*, uint64_t* b) {
          // Frees `b` for the second time. The heap doesn't notice this, because it compares `b`
-         // only with the first slot in the freelist. But it now counts one allocated slot too few,
-         // and believes that the span is empty. So it ends the process when the last allocated slot
-         // is freed, which is behind `b`.
+         // only with the first slot in the freelist. But from now on, it believes that all slots of
+         // the span are free. So it ends the process when the slot behind `b` is freed, which is
+         // still allocated.
          Partition::Free(b);
          Partition::Free(b + 8);
        }},

@@ -113,8 +113,8 @@ SlotSpan* Bucket::AllocNewSpan(Partition& partition, unsigned flags) {
   Require(room() >= reserved_size);
 
   // Commits whole partition pages, even if the span doesn't use the last system pages. If these
-  // stayed inaccessible, each span would take two more mappings, and the kernel limits the number
-  // of mappings of a process.
+  // stayed inaccessible, they would cost two more mappings for each span, and the kernel limits the
+  // number of mappings of a process.
   const uintptr_t start = partition.next_partition_page_;
   if (!partition.Commit(start, reserved_size)) {
     if (flags & kReturnNull) return nullptr;
