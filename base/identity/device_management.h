@@ -33,7 +33,8 @@ DomainJoinState GetDomainJoinState();
 
 bool IsManagedOrDomainJoinedDevice();
 
-// The functions that provide the information. Tests can replace them before other threads run.
+// The functions that find out whether the machine is managed. Tests can replace them before other
+// threads run.
 struct DeviceManagementSources {
   // Sets `*text` to the output of the agent's tool "profiles", for example
   //   Enrolled via DEP: No

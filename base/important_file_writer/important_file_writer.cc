@@ -21,7 +21,8 @@ constexpr size_t kMaxChunk = 8 << 20;
 constexpr int kMaxDeleteAttempts = 8;
 constexpr TimeDelta kDeleteRetryDelay = Milliseconds(250);
 
-// Each value is recorded in two histograms, one for this kind of file and one for all files.
+// Returns the names of the two histograms in which a value is recorded: one for this kind of file,
+// whose name ends with `suffix`, and one for all files.
 std::array<std::string, 2> HistogramNames(const std::string& name, std::string_view suffix) {
   return {suffix.empty() ? name : JoinString({name, suffix}, "."), name + ".All"};
 }
@@ -141,8 +142,8 @@ void ImportantFileWriter::WriteNowWithBackgroundDataProducer(DataProducer produc
   auto write = std::make_unique<Write>(Write{path_, histogram_suffix_, std::move(producer),
                                              std::move(before_next_write_),
                                              std::move(after_next_write_), last_write_failed_});
-  // If the task runner refuses the task, it destroys the copy that it has got. The copy in `task`
-  // can still run here.
+  // `PostTask` gets a copy of `task`. If the task runner accepts no more tasks, it destroys this
+  // copy, but `task` itself can still run here.
   const RepeatingClosure task = BarrierClosure(1, BindOnce(&Write::Run, std::move(write)));
   if (!task_runner_->PostTask(FROM_HERE, task)) task.Run();
 }

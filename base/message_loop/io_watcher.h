@@ -71,8 +71,8 @@ class IOWatcher {
   virtual bool StopWatching(FdWatchController* controller) = 0;
 };
 
-// Holds the watch of a file descriptor, if one was started. The controller may outlive the message
-// pump, whose destructor ends the watch.
+// Owns the watch that `IOWatcher::WatchFileDescriptor` has started: destroying the controller ends
+// the watch. If the message pump is destroyed first, the watch ends then.
 class FdWatchController {
  public:
   FdWatchController() = default;
@@ -96,7 +96,8 @@ class FdWatchController {
   bool persistent_ = false;
 };
 
-// Holds the watch of a message port, if one was started.
+// Owns the watch that `IOWatcher::WatchMachReceivePort` has started: destroying the controller ends
+// the watch.
 class MachPortWatchController : private FdWatcher {
  public:
   bool StopWatchingMachPort() { return watch_.StopWatchingFileDescriptor(); }

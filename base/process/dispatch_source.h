@@ -21,8 +21,8 @@ class DispatchSourceMach : private PlatformThread::Delegate {
   DispatchSourceMach(std::string label, int fd, RepeatingClosure handler);
   DispatchSourceMach(const DispatchSourceMach&) = delete;
   DispatchSourceMach& operator=(const DispatchSourceMach&) = delete;
-  // Waits until the handler has returned, if it is running. Afterwards it isn't called any more.
-  // The handler itself must not destroy the object, which would be a deadlock.
+  // Waits until the handler has returned, if it is running. Afterwards the handler isn't called any
+  // more. The handler itself must not destroy the object, which would be a deadlock.
   ~DispatchSourceMach() override;
 
   // Starts the thread. The handler isn't called before that.

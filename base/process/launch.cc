@@ -166,8 +166,8 @@ class MitigatedSpawner final : public PlatformThread::Delegate {
 
  private:
   void ThreadMain() override {
-    // `prctl` fails if the processor doesn't need this protection, or if the kernel has decided for
-    // all processes. Both can be ignored.
+    // `prctl` fails if the processor doesn't need this protection, or if a boot option of the
+    // kernel decides for all processes. The child can be started in both cases.
     for (const unsigned long shortcut : {PR_SPEC_STORE_BYPASS, PR_SPEC_INDIRECT_BRANCH})
       prctl(PR_SET_SPECULATION_CTRL, shortcut, PR_SPEC_FORCE_DISABLE, 0L, 0L);
     pid_ = SpawnHere(argv_, options_);

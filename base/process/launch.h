@@ -52,8 +52,8 @@ struct LaunchOptions {
   // `LaunchProcess` returns only when the child has ended. The exit code is lost.
   bool wait_for_exit = false;
   // Turns off speculative execution in the processor, as far as the kernel allows it, for the child
-  // and for all processes that it starts. That makes them slower, but protects them from other
-  // processes that watch the processor.
+  // and for all processes that it starts. That makes them slower, but prevents other processes from
+  // finding out their data by side-channel attacks (Spectre).
   bool enable_cpu_security_mitigations = false;
 };
 

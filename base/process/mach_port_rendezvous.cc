@@ -23,9 +23,9 @@ namespace {
 using platform::BootstrapResult;
 using platform::MachResult;
 
-// The id of the message with which the server answers a call. It carries the port rights and, in
-// the same order, their keys. If no rights are registered for the caller, the server closes the
-// connection without an answer.
+// The id of the message with which the server answers a call. The message carries the port rights
+// and, in the same order, their keys. If no rights are registered for the caller, the server closes
+// the connection without an answer.
 constexpr uint32_t kAnswerId = 0x4d525a56;  // "MRZV"
 
 constexpr TimeDelta kTimeout = Seconds(10);

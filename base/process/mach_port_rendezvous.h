@@ -93,8 +93,8 @@ class MachPortRendezvousClient {
 // there is no such variable.
 enum class PeerValidationPolicy : int { kNoValidation = 0, kValidateOnly = 1, kEnforce = 2 };
 PeerValidationPolicy GetPeerValidationPolicy();
-// Adds the environment variable that passes this process's policy on to a child, unless it is among
-// the changes already.
+// Adds the environment variable that passes this process's policy on to a child. Does nothing if
+// `environment_changes` already contains this variable.
 void SetPeerValidationPolicyForChild(std::map<std::string, std::string>* environment_changes);
 
 }  // namespace base

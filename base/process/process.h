@@ -20,7 +20,8 @@ class Process {
   // How much processor time the kernel gives to the process.
   enum class Priority { kBackground, kVisible, kForeground };
 
-  // Refers to no process. An object that has been moved from refers to none either.
+  // Creates an object that refers to no process. An object that has been moved from refers to none
+  // either.
   Process() = default;
   explicit Process(pid_t pid) : pid_(pid) {}
   Process(Process&& other) noexcept : pid_(std::exchange(other.pid_, 0)) {}

@@ -42,8 +42,8 @@ void WaitableEvent::Signal() {
   // other threads have written before any earlier signal, and not only before the last one.
   maybe_signaled_.exchange(true, std::memory_order_release);
   // As soon as the kernel has written the signal, another thread may destroy the event. This is
-  // correct, but if the code called eventfd_write() here, the thread sanitizer would report a data
-  // race.
+  // correct, but the thread sanitizer would report a data race if the code called eventfd_write().
+  // It doesn't check direct system calls.
   const eventfd_t signals = 1;
   PCHECK(syscall(SYS_write, fd, &signals, sizeof(signals)) > 0 || errno == EAGAIN);
 }

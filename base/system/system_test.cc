@@ -117,7 +117,8 @@ TEST(RandomTest, BytesComeFromTheDeviceWhereTheCallIsForbidden) {
   g_is_getrandom_forbidden = true;
   RandBytes(bytes);
   g_is_getrandom_forbidden = false;
-  // About 16 of 4096 random bytes are 0.
+  // If `RandBytes` had written nothing, all 4096 bytes would be 0. Of 4096 random bytes, only about
+  // 16 are 0.
   EXPECT_LT(std::ranges::count(bytes, 0), 100);
 }
 

@@ -50,7 +50,7 @@ struct PendingTask {
   TimeDelta leeway;
   DelayPolicy delay_policy = DelayPolicy::kFlexibleNoSooner;
 
-  // If the task was posted while an IPC message was handled, these two identify the message.
+  // If the task was posted while an IPC message was handled, these two fields identify the message.
   uint32_t ipc_hash = 0;
   const char* ipc_interface_name = nullptr;
 

@@ -74,8 +74,8 @@ TEST(PostTaskAndReplyTest, DestroysRepliesWhereTheyWouldRun) {
       {{kEndThere, kUse}, both_dropped},
       {{kUse, kEndThere, kRunHere}, both_dropped},
       {{kUse, kEndThere, kEndHere}, both_dropped},
-      // When the sequence `here` has ended, nothing can destroy the reply there. So it is never
-      // destroyed.
+      // The reply may only be destroyed on the sequence `here`. If that sequence has ended, the
+      // reply is never destroyed.
       {{kUse, kEndHere, kRunThere}, task_ran},
       {{kUse, kEndHere, kEndThere}, ""},
   };
