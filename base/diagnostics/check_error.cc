@@ -98,8 +98,8 @@ CheckError::~CheckError() {
   const std::string milestone =
       fatal_milestone_ == kNeverFatal ? std::string() : NumberToString(fatal_milestone_);
   if (CheckSeverity(fatal_milestone_) == log_severity::FATAL) {
-    // The key keeps its value for the report of the crash that follows. It's set without
-    // `g_dump_lock`, since another thread could hold that for ever.
+    // `g_milestone_key` keeps its value for the report of the crash that follows. This thread
+    // doesn't take `g_dump_lock`, because another thread could hold the lock for ever.
     g_milestone_key.Set(milestone);
     return;
   }

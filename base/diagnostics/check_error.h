@@ -9,8 +9,8 @@
 #include "base/core/time_delta.h"
 #include "base/diagnostics/logging.h"
 
-// Checks that log why they fail. Some end the process then, others only log and write a crash
-// report. Text can be added to all of them:
+// Checks that log why they fail. Some of them then end the process, others only log and write a
+// crash report. Text can be added to all of them:
 //
 //   CHECK_LOGGED(file.IsValid()) << path;
 //   CHECK_EQ(erased, 1u);                       // "Check failed: erased == 1u (0 vs. 1). "

@@ -35,8 +35,8 @@ constexpr int kTimeoutInMilliseconds = 2000;
 constinit std::atomic<int> g_fd = -1;
 // True while a thread is writing a report. Stays true if that thread is crashing.
 constinit std::atomic<bool> g_writing = false;
-// The array of `ScopedPostedFrom::kPlaces` addresses that belongs to this thread's newest
-// `ScopedPostedFrom`, or null.
+// The addresses that were passed to the newest `ScopedPostedFrom` of this thread, or null if there
+// is no such object.
 constinit thread_local const void* const* t_posted_from = nullptr;
 
 class ReportWriter {
@@ -200,8 +200,8 @@ void AddInterruptedStack(ReportWriter& report, const ucontext_t& context) {
 #endif
   const void* const address = reinterpret_cast<const void*>(code);
   report.AddAddress("frame", address);
-  // If the stack can't be read, the process ends in the code below. Then the report has this frame
-  // at least.
+  // Writes the first frame now. If the stack is damaged, reading it below may end the process. Then
+  // the report contains at least this frame.
   report.Flush();
   const void* frames[StackTrace::kMaxFrames - 1];
   size_t count = 0;

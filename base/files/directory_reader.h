@@ -34,8 +34,8 @@ class DirectoryReader {
   std::unique_ptr<DIR, Close> stream_;
 };
 
-// Deletes what has the name `name` in the directory with the file descriptor `parent`. Works like
-// `DeletePathRecursively`.
+// Deletes the file or directory `name` in the directory with the file descriptor `parent`. Works
+// like `DeletePathRecursively`.
 bool DeleteRecursivelyAt(int parent, const char* name);
 
 }  // namespace base

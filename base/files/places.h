@@ -75,8 +75,8 @@ FilePath GetExecutablePath();
 // Returns "/x/X.app" for the program "/x/X.app/Contents/MacOS/X". For a program outside of a
 // bundle, returns its directory.
 FilePath MainBundlePath();
-// Returns the bundle of the framework that contains most of the program's code. Here this code is
-// part of the program itself, so this is the program's bundle.
+// Returns the bundle that contains the framework, which is the shared part of the code. The
+// framework is linked into the program, so this is the bundle of the program.
 inline FilePath FrameworkBundlePath() { return MainBundlePath(); }
 bool IsRunningFromBundle();
 

@@ -96,9 +96,9 @@ TEST_F(UsersDisksTest, UnmountingThemLeavesAnotherDiskWithTheSameNumber) {
   g_before_opening = [&] {
     served_.reset();
     // Mounts file systems at `other` until one gets the number that `disk_` had. The kernel gives
-    // each new mount the lowest free number. So the mounts that get lower numbers stay. If a mount
-    // gets a higher number, another process is using `number`. Then this unmounts the file system,
-    // and tries again.
+    // each new mount the lowest free number. So a mount with a lower number stays, and the next one
+    // gets a higher number. If a mount gets a higher number than `disk_` had, another process is
+    // using that number. Then this unmounts the file system, and tries again.
     EXPECT_TRUE(testing::Eventually([&] {
       EXPECT_EQ(mount("none", other.value().c_str(), "tmpfs", 0, ""), 0);
       const uint64_t found = MountNumberOf(other);

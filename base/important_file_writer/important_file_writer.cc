@@ -38,7 +38,8 @@ bool KeepReaders(const FilePath& old_file, const File& new_file) {
   if (File::Stat(old_file, &old_info) != 0) return true;
   const int fd = new_file.GetPlatformFile();
   // The new file should belong to the same group as the old one. If this process may not change the
-  // group, the file keeps another group, which must not get access.
+  // group, the file keeps the group with which it was created. The members of that group must not
+  // get access.
   const mode_t group_rights = fchown(fd, -1, old_info.st_gid) == 0 ? 0040 : 0;
   return fchmod(fd, 0600 | (old_info.st_mode & (group_rights | 0004))) == 0;
 }

@@ -15,8 +15,9 @@
 namespace base {
 namespace {
 
-// `epoll_wait` returns these values for the pump's own two descriptors. They can't be mistaken for
-// the `WatchIds` of a watched descriptor, because its two ids are never equal.
+// `epoll_wait` returns these values for the pump's own two descriptors, and `WatchIds` for watched
+// descriptors. The pump can tell them apart: these values consist of two equal halves, but the two
+// ids in `WatchIds` are never equal.
 //
 // With EPOLLET, the kernel reports each wake-up and each expiry of the timer only once, so the pump
 // needn't read from its own descriptors.

@@ -335,9 +335,9 @@ TEST_F(IOWatcherTest, RefusesWhatItCannotWatch) {
   EXPECT_FALSE(file_controller.is_watching());
 }
 
-// Two descriptors are ready. The watcher that is called first performs the `action` of the test
-// case. `events` shows whether the second descriptor is still reported in the same turn of the
-// loop.
+// Two descriptors are ready. When the watcher is called for one of them (`self`), it performs the
+// `action` of the test case. `events` is "rr" if the watcher is also called for the other
+// descriptor in the same turn of the loop.
 TEST_F(IOWatcherTest, WatchersMayChangeAnyWatch) {
   struct Watched {
     SocketPair sockets;

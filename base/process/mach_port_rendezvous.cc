@@ -133,8 +133,8 @@ void MachPortRendezvousServer::AnswerClient() {
   platform::BootstrapClient client;
   const MachResult accepted = platform::BootstrapAccept(port_, &client);
   if (accepted != MachResult::kSuccess) {
-    // The client's connection is still waiting to be accepted. Without a pause, this function would
-    // be called again at once.
+    // After any error except `kTimedOut`, the client is still waiting to be accepted, so this
+    // function is called again at once. The pause keeps this loop from using up the processor.
     if (accepted != MachResult::kTimedOut) PlatformThread::Sleep(Milliseconds(100));
     return;
   }

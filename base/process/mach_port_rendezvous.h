@@ -14,10 +14,10 @@
 #include "base/process/dispatch_source.h"
 #include "platform/ports/message_port.h"
 
-// Passes port rights from a parent process to a child. The child can't inherit them when it starts.
-// So a server in the parent keeps them until the child asks for them. The name of the server
-// contains the process id of the parent. Rights that the child hasn't taken are released when it
-// ends.
+// Passes port rights (see platform/ports/message_port.h) from a parent process to a child. The
+// child can't inherit them when it starts. So a server in the parent keeps them until the child
+// asks for them. The name of the server contains the process id of the parent. When the child ends,
+// the rights that it hasn't taken are released.
 namespace base {
 
 // A port right for a child, or one that a child has received.

@@ -40,7 +40,8 @@ void AtomicFlagSet::RunActiveCallbacks() {
   // This loop uses an index instead of an iterator, because callbacks may add groups.
   for (size_t i = 0; i < groups_.size(); ++i) {
     Group& group = *groups_[i];
-    // Usually no flag of the group is active. Reading is much cheaper than exchanging.
+    // Usually no flag of the group is active. So this reads the flags first, which is much cheaper
+    // than an exchange.
     if (group.active.load(std::memory_order_relaxed))
       group.due |= group.active.exchange(0, std::memory_order_acquire);
     while (group.due) {

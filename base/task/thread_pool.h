@@ -13,8 +13,8 @@ namespace base {
 // after another, make a sequenced task runner for them.
 //
 // The functions that post tasks return whether the task was accepted. The pool refuses tasks when
-// it shuts down. It keeps refused tasks until the process ends: their arguments may belong to a
-// sequence that has ended, so there is no thread on which they could be destroyed safely.
+// it shuts down. It doesn't destroy refused tasks, but keeps them until the process ends (see
+// `TaskRunner`).
 class ThreadPool {
  public:
   static bool PostTask(const Location& from_here, const TaskTraits& traits, OnceClosure task) {
