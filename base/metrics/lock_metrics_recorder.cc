@@ -18,8 +18,8 @@ namespace {
 // The names of the lock types, indexed by `LockType`.
 constexpr std::string_view kLockNames[] = {"BaseLock", "PartitionArenaLock"};
 
-// Owns the recorder of each thread, and deletes it when the thread ends. `WaitForLock` reads
-// `t_recorder` instead, since access to this slot takes a lock.
+// Owns the recorder of each thread, and deletes it when the thread ends. Reading this slot would
+// take a lock, so `WaitForLock` gets the recorder from `t_recorder`.
 constinit ThreadLocalStorage::Slot g_owner;
 constinit thread_local LockMetricsRecorder* t_recorder = nullptr;
 

@@ -33,8 +33,8 @@ class ObserverListThreadSafe : public RefCountedThreadSafe<ObserverListThreadSaf
     registration.number = ++last_number_;
     if (policy_ == ObserverListPolicy::kAll && t_current && t_current->list == this)
       Post(observer, registration, t_current->from_here, t_current->call);
-    // `registration` receives the observer's previous registration, if there was one. It is
-    // destroyed after the lock has been released.
+    // If the observer was already registered, `registration` receives its old registration, which
+    // is then destroyed after the lock has been released.
     std::swap(observers_[observer], registration);
     return had_observers;
   }

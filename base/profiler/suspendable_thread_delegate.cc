@@ -81,7 +81,8 @@ void StopHereIfAsked(int, siginfo_t*, void* context) {
   errno = saved_errno;
 }
 
-// The signal handler is never removed, since a signal may arrive long after it was sent.
+// Returns the signal that stops a thread. The first call installs the signal's handler. The handler
+// is never removed, since a signal may arrive long after it was sent.
 int SuspendSignal() {
   static const int signal_number = [] {
     struct sigaction action = {};

@@ -36,10 +36,10 @@ class UnwinderStateCapture {
   virtual ~UnwinderStateCapture() = default;
 };
 
-// Finds the callers of functions in a certain kind of code. For each sample, the functions below
-// are called in the order in which they are declared. `CanUnwindFrom` and `TryUnwind` may be called
-// in the thread pool, for one sample at a time. Meanwhile the sampling thread may already be
-// calling the other functions for the next sample.
+// Finds the callers of functions in a certain kind of code. For each sample, the functions after
+// `Initialize` are called in the order in which they are declared. `CanUnwindFrom` and `TryUnwind`
+// may be called in the thread pool, for one sample at a time. Meanwhile the sampling thread may
+// already be calling the other functions for the next sample.
 class Unwinder {
  public:
   virtual ~Unwinder() = default;

@@ -8,7 +8,7 @@
 namespace base {
 namespace {
 
-// Formats the text in a buffer on the stack. Only if the text is too long for it, formats it a
+// Formats the text in a buffer on the stack. If the text is too long for this buffer, formats it a
 // second time, directly into `output`.
 void AppendFormatted(std::string* output, const char* format, va_list arguments) {
   char buffer[1024];

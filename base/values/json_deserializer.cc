@@ -28,8 +28,9 @@ std::unique_ptr<Value> JSONFileValueDeserializer::Deserialize(int* error_code,
   last_read_size_ = 0;
   std::string json;
   File file(path_, File::FLAG_OPEN | File::FLAG_READ);
-  // If a caller is told that the file doesn't exist, it may write a new file in its place. So this
-  // error is returned only if the file certainly doesn't exist, and not if it just can't be opened.
+  // A caller that gets this error may create the file, and would overwrite one that exists. So the
+  // error is returned only if the file certainly doesn't exist. If the file just can't be opened,
+  // the caller gets the error below.
   if (file.error_details() == File::FILE_ERROR_NOT_FOUND ||
       file.error_details() == File::FILE_ERROR_NOT_A_DIRECTORY) {
     return Fail(kJsonErrorNoSuchFile, "File doesn't exist.", error_code, error_message);

@@ -95,8 +95,8 @@ class Parser {
   const char* fault_ = nullptr;
 
   // The elements and members of all lists and dictionaries that the parser hasn't finished reading.
-  // Those of the innermost list or dictionary come last. When the parser reaches its end, they are
-  // moved to a vector of just the right size.
+  // Those of the innermost list or dictionary come last. When the parser reaches the end of a list
+  // or dictionary, it moves the content to a vector of just the right size.
   std::vector<Value> elements_;
   std::vector<Value::Dict::Member> members_;
 };

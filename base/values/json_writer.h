@@ -9,7 +9,7 @@
 
 namespace base {
 
-// The values are bits and can be combined.
+// What `JSONWriter` does differently from its default. The values are bits and can be combined.
 enum JsonWriteOptions {
   // Leaves out binary values together with their keys. Without this option, a binary value is an
   // error.

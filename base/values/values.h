@@ -221,7 +221,7 @@ class Value {
   template <typename T>
   const T& Get() const;
 
-  // One alternative for each `Type`, in that order.
+  // The alternatives stand in the same order as the values of `Type`.
   std::variant<std::monostate, bool, int, double, std::string, std::vector<uint8_t>, Dict, List>
       payload_;
 };
@@ -240,7 +240,7 @@ inline std::optional<int64_t> ValueToInt64(const Value& value) { return ValueToI
 // nothing, and must not outlive what it refers to.
 class ValueView {
  public:
-  // One alternative for each `Value::Type`, in that order.
+  // The alternatives stand in the same order as the values of `Value::Type`.
   using Content = std::variant<std::monostate, bool, int, double, std::string_view,
                                const std::vector<uint8_t>*, const Value::Dict*, const Value::List*>;
 

@@ -29,9 +29,9 @@ class SampleMap : public HistogramSamples {
  protected:
   SampleMap(uint64_t id, Metadata* meta) : HistogramSamples(id, meta) {}
 
-  // Adds the counters that `counters` doesn't contain yet. If `until` is set, stops once `counters`
-  // contains the counter for this value. Only subclasses that keep their counters elsewhere, for
-  // example in persistent memory, need to override this function.
+  // Looks for counters that a subclass keeps elsewhere, for example in persistent memory, and adds
+  // them to `counters`. If `until` is set, may stop as soon as `counters` contains the counter for
+  // this value. The base class keeps no counters elsewhere, so this implementation does nothing.
   virtual void ImportCounters(Counters& counters, std::optional<int32_t> until) const {}
   // Tries to create a counter for `value` where the subclass keeps its counters. The next call of
   // `ImportCounters` should find this counter. If it doesn't, the base class creates the counter on

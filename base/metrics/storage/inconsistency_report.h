@@ -18,8 +18,8 @@ struct InconsistencyReport {
     CrashKeySize size = CrashKeySize::k32;
   };
 
-  // At most one report a day is written for each location. If `not_reached_text` is set, at most
-  // one in 30 days.
+  // For each location, at most one report a day is written. If `not_reached_text` is set, at most
+  // one report in 30 days is written.
   Location location;
   // The crash keys of this report. They are cleared after it was written.
   std::vector<Key> keys;
@@ -32,9 +32,11 @@ struct InconsistencyReport {
 // found while this is done are not reported.
 void ReportInconsistency(InconsistencyReport report);
 
-// Delays the reports of this thread until the outermost object of this class is destroyed. Code
-// that takes a lock which is also needed to record a sample creates this object first. Otherwise a
-// report could wait for the lock that its own thread holds: a deadlock.
+// Delays the reports of this thread until the outermost object of this class is destroyed.
+//
+// Writing a report also records a sample. So code that takes a lock which is needed to record
+// samples must create this object first. Otherwise a report could wait for a lock that its own
+// thread holds.
 class [[nodiscard]] ScopedDeferredReports {
  public:
   ScopedDeferredReports();

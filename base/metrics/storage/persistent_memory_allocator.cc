@@ -432,8 +432,9 @@ std::span<uint8_t> DelayedPersistentAllocation::Get() const {
 
 void DelayedPersistentAllocation::ReportUnusable(RecordRef ref, bool was_found,
                                                  bool has_raced) const {
-  // If a block's header was written over `slot_` by mistake, `ref` may be the cookie of that
-  // header. The values before and after `slot_` then show which block this is.
+  // The header of every allocated block contains the same fixed number, the cookie. If `ref` is
+  // this cookie, a header was probably written over `slot_` by mistake. The values before and after
+  // `slot_` then show which block this is.
   const auto neighbour = [&](int distance) -> std::string {
     return ref == kBlockCookieAllocated ? NumberToString(slot_[distance].load()) : "N/A";
   };

@@ -108,6 +108,9 @@ TEST_P(RunLoopTest, StopsFromOtherThreadsWhileItExists) {
 // - "n" and "m" aren't nestable, so they may only run in the outer loop.
 // - "q" calls `Quit` for the loops that are named in `quits`.
 // - "l" may run in any loop.
+//
+// `log` lists the tasks that run before the outer loop ends, and `left_over` those that are still
+// waiting then.
 TEST_P(RunLoopTest, NestedLoopsRunTheirShare) {
   const struct {
     RunLoop::Type inner_type;

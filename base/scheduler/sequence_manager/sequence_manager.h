@@ -74,8 +74,8 @@ class SequenceManager {
     // The number of priorities. Priority 0 is the most urgent one.
     uint8_t priority_count = 1;
     uint8_t default_priority = 0;
-    // Returns how important tasks of this priority are. While such a task runs,
-    // `GetTaskThreadTypeForCurrentThread` returns either this result or the type of the thread,
+    // Returns the type of thread that suits tasks of this priority. While such a task runs,
+    // `GetTaskThreadTypeForCurrentThread` returns this type or the type of the thread itself,
     // whichever is less important.
     ThreadType (*thread_type_of_priority)(uint8_t priority) = [](uint8_t) {
       return ThreadType::kRealtime;

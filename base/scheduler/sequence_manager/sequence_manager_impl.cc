@@ -102,8 +102,8 @@ std::optional<SequencedTaskSource::SelectedTask> SequenceManagerImpl::SelectNext
   const ScopedTraceSlice slice(kDetailTraceCategory, "SequenceManagerImpl::SelectNextTask");
   ReloadEmptyWorkQueues();
   MoveReadyDelayedTasksToWorkQueues(lazy_now);
-  // Checks whether it is time to reclaim memory. This check isn't urgent, so it is skipped if the
-  // clock hasn't been read yet.
+  // Checks whether it is time to reclaim memory. This isn't urgent, so the clock isn't read just
+  // for this check.
   if (lazy_now.has_value() && lazy_now.Now() >= next_memory_reclaim_)
     memory_reclaim_scheduled_ = true;
 

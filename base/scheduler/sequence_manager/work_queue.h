@@ -46,8 +46,9 @@ class WorkQueue {
 
   // Removes the first task and returns it. The queue must not be empty.
   //
-  // When an immediate work queue becomes empty, it takes the tasks that were posted in the meantime
-  // from its task queue. The functions that remove cancelled tasks do this, too.
+  // If this leaves an immediate work queue empty, the queue is filled again with the tasks that
+  // were posted to its task queue in the meantime. The functions that remove cancelled tasks do
+  // this, too.
   Task TakeFront();
 
   // Destroys the cancelled tasks at the front of the queue, up to the first one that isn't

@@ -171,12 +171,12 @@ class ThreadGroup {
   // The number of tasks that may run at once, without the extra ones for tasks that are excused
   // from the limit (see `TaskLimit`).
   size_t baseline_max_tasks_ = 0;
-  // When `ShouldYield` tells a thread to stop, it does so to make room for a waiting task. This is
-  // the `sequence_num` of the last task for which that has happened.
+  // The `sequence_num` of the last waiting task for which `ShouldYield` has told a thread to make
+  // room. No other thread has to make room for the same task.
   std::optional<int32_t> yielded_to_;
   bool adjustment_requested_ = false;
   // Whether the kernel has refused to start a thread. If so, the group doesn't try to start another
-  // one until the next `AdjustMaxTasks`. But if it has no thread at all, it does try.
+  // thread until the next `AdjustMaxTasks`, unless it has no thread at all.
   bool lacks_threads_ = false;
   bool shutdown_started_ = false;
   bool joined_ = false;
