@@ -22,9 +22,9 @@ class SingleThreadTaskExecutor {
   explicit SingleThreadTaskExecutor(MessagePumpType type = MessagePumpType::kDefault,
                                     bool is_main_thread = false);
 
-  // Makes an executor for a thread that doesn't run yet. The executor's task runner accepts tasks
-  // at once. The thread has to call `BindToCurrentThread` when it runs. If that never happens, the
-  // executor may be destroyed on any thread.
+  // Makes an executor for a thread that isn't running yet. The executor's task runner accepts tasks
+  // at once. When the thread is running, it has to call `BindToCurrentThread`. If that never
+  // happens, the executor may be destroyed on any thread.
   struct Unbound {
     Settings settings;
   };

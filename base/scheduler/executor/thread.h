@@ -70,7 +70,7 @@ class Thread : private PlatformThread::Delegate {
   void StopSoon();
 
   // Calls `StopSoon`, and waits for the end of the thread if it is joinable. Does nothing if the
-  // thread doesn't run.
+  // thread isn't running.
   void Stop();
 
   // Returns the id of the thread that was started last, or 0 if there is none. If the thread is

@@ -9,7 +9,7 @@
 namespace base::sequence_manager {
 
 // Tracks whether a sequence manager has anything to do. While it has nothing to do, another thread
-// may run a task in place of the manager's thread, which is called synchronous work. If the manager
+// may run a task in place of the manager's thread. This is called synchronous work. If the manager
 // gets other tasks in the meantime, its thread waits for the end of the synchronous work before it
 // runs them.
 class WorkTracker {

@@ -182,7 +182,7 @@ bool ThreadGroup::ShouldYield(ThreadType priority, size_t worker_count) {
   if (tasks_.running < tasks_.max || queue_.empty()) return false;
   const PooledTask& next = queue_.top();
   if (next.priority == ThreadType::kBackground || next.priority < priority) return false;
-  // Don't yield to a job that has only one thread less than the job of the calling thread. The two
+  // Don't yield to a job that has only one thread fewer than the job of the calling thread. The two
   // jobs would just swap their numbers of threads.
   if (next.priority == priority && worker_count <= next.worker_count + 1u) return false;
   return std::exchange(yielded_to_, next.sequence_num) != next.sequence_num;
