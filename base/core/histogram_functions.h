@@ -25,7 +25,8 @@ void UmaHistogramCounts10M(std::string_view name, int32_t sample);
 void UmaHistogramCustomCounts(std::string_view name, int32_t sample, int32_t minimum,
                               int32_t maximum, uint32_t buckets);
 
-// Record durations in milliseconds: up to 10 seconds, up to 3 minutes, and up to 1 hour.
+// Record durations in milliseconds. The longest durations that these three functions distinguish
+// are 10 seconds, 3 minutes and 1 hour.
 void UmaHistogramTimes(std::string_view name, TimeDelta sample);
 void UmaHistogramMediumTimes(std::string_view name, TimeDelta sample);
 void UmaHistogramLongTimes(std::string_view name, TimeDelta sample);

@@ -9,8 +9,8 @@ constexpr size_t kMaxSystemPagesPerSmallSpan = 4 * kSystemPagesPerPartitionPage;
 // part of its memory is wasted. These bytes count as wasted:
 //
 // - the bytes after the last slot, which are too few for another slot
-// - 8 bytes for each system page at the end of the last partition page that the span doesn't use.
-//   The kernel needs these bytes for the page table.
+// - 8 bytes of the kernel's page table for each system page that the span leaves unused in its last
+//   partition page
 size_t BestSystemPagesPerSpan(size_t slot_size) {
   size_t best_pages = 0;
   double best_ratio = 1.0;

@@ -28,7 +28,7 @@ enum AllocationFlags : unsigned {
   kOrDie = 0,
   kReturnNull = 1 << 0,
   kZeroFill = 1 << 1,
-  // Makes a request return null if no committed slot span has room for it.
+  // Makes the request return null if the partition would have to commit more memory for it.
   kFastPathOnly = 1 << 5,
 };
 
@@ -204,7 +204,8 @@ struct DirectMapHeader {
   DirectMapHeader* next;
   DirectMapHeader* previous;
   size_t reservation_size;
-  // The number of bytes that are skipped between the first guard and the slot, to align the slot.
+  // The number of unused bytes in front of the slot, which are needed to align the slot. The
+  // inaccessible partition page at the start of the reservation isn't counted.
   size_t padding;
 };
 
