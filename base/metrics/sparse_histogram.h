@@ -11,8 +11,8 @@ namespace base {
 
 class PersistentHistogramAllocator;
 
-// Counts each value separately. Use it for samples such as error codes, which can be any numbers,
-// but of which only a few different ones occur. Recording a sample takes the histogram's lock.
+// Counts each value separately. Use it for samples such as error codes: every number is possible,
+// but only a few different ones occur. Recording a sample takes the histogram's lock.
 class SparseHistogram final : public HistogramBase {
  public:
   // Returns the histogram with this name, and creates it if there is none. Never returns null. If

@@ -122,8 +122,8 @@ class HistogramSamples {
   // Moves the samples of `other` to this container. If samples are recorded in `other` at the same
   // time, each of them is moved or stays, but none is lost.
   bool Extract(HistogramSamples& other);
-  // Adds the samples of a pickle. It contains the sum (64 bits) and the redundant count, and then
-  // the minimum, the maximum (64 bits) and the count of each bucket.
+  // Adds the samples of a pickle. The pickle contains the sum (64 bits) and the redundant count,
+  // and then the minimum, the maximum (64 bits) and the count of each bucket.
   bool AddFromPickle(PickleIterator* pickle);
 
   uint64_t id() const { return meta_->id.load(std::memory_order_relaxed); }

@@ -277,8 +277,8 @@ void PersistentMemoryAllocator::MakeIterable(RecordRef ref) {
   RecordRef not_queued = 0;
   if (!block || !block->next.compare_exchange_strong(not_queued, kReferenceQueue)) return;
 
-  // Each failed attempt gets one record further in the queue. If there are more attempts than
-  // records fit into the segment, the queue has a cycle.
+  // Each failed attempt moves one record further along the queue. If there are more attempts than
+  // the segment has room for records, the queue has a cycle.
   for (uint32_t attempt = 0; attempt <= size_ / kMinBlockSize; ++attempt) {
     RecordRef tail = header().tailptr;
     BlockHeader* const tail_block = GetQueueEntry(tail);
