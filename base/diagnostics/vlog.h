@@ -3,8 +3,8 @@
 
 #include "base/diagnostics/logging.h"
 
-// Decides which log records are written, by the switches on the command line. Only logging.cc uses
-// these functions.
+// Reads the switches on the command line that decide which log records are written. Only logging.cc
+// uses these functions.
 namespace base {
 
 // Reads the switches "v" and "vmodule". Once one of them has been found, later calls do nothing.

@@ -24,7 +24,8 @@ class DirectoryReader {
   int fd() const { return dirfd(stream_.get()); }
 
   // Returns the next name, which stays valid until the next call. Leaves out "." and "..". Returns
-  // null at the end of the directory, with errno 0, and after an error, with the reason in errno.
+  // null at the end of the directory, and also after an error. errno is 0 at the end, and otherwise
+  // has the reason for the error.
   const char* Next();
 
  private:

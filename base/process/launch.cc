@@ -44,8 +44,8 @@ class ChildSetup {
     pid_t pid = 0;
     int error = error_;
     // ETXTBSY means that the program's file is still open for writing somewhere. That can happen
-    // for a moment if this process has just written the file: a child that another thread started
-    // at that time has inherited the descriptor, until it starts its own program.
+    // for a moment if this process has just written the file: if another thread was starting a
+    // child at that time, the child has a copy of the descriptor until it runs its own program.
     for (int attempt = 0; error_ == 0 && attempt < 1000; ++attempt) {
       error = posix_spawnp(&pid, program.c_str(), &actions_, &attributes_, words.data(),
                            variables.data());

@@ -25,9 +25,9 @@ TraceFlowId FlowId(const TaskAnnotator* annotator, const PendingTask& task) {
                                 static_cast<uint32_t>(reinterpret_cast<uintptr_t>(annotator)));
 }
 
-// Stores on the stack, between two marks, from which places in the code the task and its ancestors
-// were posted. A crash report contains a copy of the stack, where the marks make these places easy
-// to find. `reported_` also makes the crash report list them.
+// Stores on the stack the places in the code from which the task and its ancestors were posted. The
+// marks before and after these places make them easy to find in a core dump. `reported_` adds the
+// same places to crash reports.
 class [[nodiscard]] OriginOnStack {
  public:
   explicit OriginOnStack(const PendingTask& task)

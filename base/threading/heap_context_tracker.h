@@ -30,9 +30,10 @@ class HeapContextTracker {
   static void SetCurrentThreadName(const char* name);
   const char* thread_name() const { return thread_name_; }
 
-  // The contexts of the tasks that the thread is running. If a task runs another one, the context
-  // of the inner task comes later. The first element is always "UntrackedTask". The process ends if
-  // there would be more than `kMaxTaskContexts` elements.
+  // The contexts of the tasks that the thread is running. The context of a task is the name of the
+  // source file that posted it. If a task runs another one, the context of the inner task comes
+  // later. The first element is always "UntrackedTask". The process ends if there would be more
+  // than `kMaxTaskContexts` elements.
   std::span<const char* const> task_contexts() const { return task_contexts_; }
   void PushTaskContext(const char* context);
   void PopTaskContext();

@@ -40,7 +40,8 @@ TEST(ThreadLocalStorageTest, EmptiesTheSlotsAtTheThreadsEnd) {
   std::thread([&] {
     EXPECT_EQ(g_first.Get(), nullptr);
     {
-      // A task sets the values. When they are destroyed, the thread no longer runs this task.
+      // The values are made in a task, but destroyed when the thread no longer runs this task.
+      // Their sequence checkers must still accept the thread then.
       const TaskScope task(SequenceToken::Create());
       g_first.Set(new Value{log, 'a'});
       g_second.Set(new Value{log, 'p', 3});
