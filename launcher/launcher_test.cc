@@ -560,10 +560,9 @@ TEST_F(SystemLauncherTest, UsersWaitForEachOtherBeforeTheyAskSystemd) {
   WriteFile(gate, "");
   for (Child* const child : {&of_root, &other, &neighbour}) EXPECT_EQ(child->Wait(), 0);
   EXPECT_TRUE(has_lines(16));
-  // Each launcher first waits for the lock of its own user. So only one launcher of `kUser` at a
-  // time competes with `neighbour` for the lock that both users share. `neighbour` therefore gets
-  // the shared lock before all launchers of `kUser` have ended, and its process id isn't the last
-  // one in the log.
+  // `neighbour` shares a lock with `kUser`, and began to wait last. But only one launcher of
+  // `kUser` at a time waits for this lock: the others wait for that one. So `neighbour` must get
+  // the lock before the last launcher of `kUser`, and its process id isn't the last one in the log.
   EXPECT_FALSE(ReadFile(log).ends_with("\n" + id_of_neighbour + "\n\n"));
 
   // A launcher that has waited for the locks checks the owners and modes of the updater's files

@@ -138,7 +138,8 @@ void MachPortRendezvousServer::AnswerClient() {
     if (accepted != MachResult::kTimedOut) PlatformThread::Sleep(Milliseconds(100));
     return;
   }
-  // Every process on the machine can call this server, so calls without rights aren't logged.
+  // Any process on the machine can call this server as often as it likes. So if there are no port
+  // rights for the caller, this isn't logged.
   std::optional<MachPortsForRendezvous> ports = TakePorts(client.identity);
   if (!ports) return;
 

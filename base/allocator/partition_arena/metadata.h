@@ -189,9 +189,10 @@ struct Bucket {
   SlotSpan* AllocNewSpan(Partition& partition, unsigned flags);
 };
 
-// The metadata of a direct map, which is the memory of a single large allocation. It begins at the
-// entry of the slot's first partition page, and looks like the metadata of a slot span with one
-// slot. So freeing and measuring a slot need no special case for direct maps.
+// The metadata of a direct map, which is the memory of a single large allocation. In the table of
+// page entries, it begins at the entry of the allocation's first partition page. There it looks
+// like the metadata of a slot span with one slot, so freeing and measuring the allocation need no
+// special case.
 struct DirectMapHeader {
   static DirectMapHeader& Of(SlotSpan* span) {
     return *PointerTo<DirectMapHeader>(AddressOf(span));

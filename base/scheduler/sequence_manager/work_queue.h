@@ -44,11 +44,10 @@ class WorkQueue {
   void Push(Task task);
   void PushToFront(Task task);
 
-  // Removes the first task and returns it. The queue must not be empty.
+  // Removes the first task and returns it. The work queue must not be empty.
   //
-  // If this leaves an immediate work queue empty, the queue is filled again with the tasks that
-  // were posted to its task queue in the meantime. The functions that remove cancelled tasks do
-  // this, too.
+  // If no task is left in a work queue for immediate tasks, the function fetches the tasks that
+  // were posted in the meantime. The functions that remove cancelled tasks do this, too.
   Task TakeFront();
 
   // Destroys the cancelled tasks at the front of the queue, up to the first one that isn't

@@ -233,7 +233,8 @@ TEST_F(ThreadGroupTest, EndsSurplusThreadsWithoutWork) {
   EXPECT_GE(CountThreads(), threads + 8);
   counted = true;
   pool_.FlushForTesting();
-  // One idle thread always stays, the one that would be woken next. It may be a surplus thread.
+  // The threads that were added for blocked tasks must end after some time. One of them may stay:
+  // the pool always keeps one idle thread, which gets the next task.
   EXPECT_TRUE(Eventually([&] { return CountThreads() <= threads + 1; }));
 }
 
