@@ -238,7 +238,10 @@ int UpdaterMain(int argc, const char* const* argv, std::span<const Role> test_ro
   // `ReclaimFolders` removes symbolic links of other users. So it has to come before
   // `CreateInstallDirectory`. Otherwise such a link could decide where the directory is created.
   if (may_repair) ReclaimFolders(scope);
-  if (!ThisCommandLine().HasSwitch(kCrashHandlerSwitch)) CreateInstallDirectory(scope);
+  // The updater may have been uninstalled since this process was started. Then the program has been
+  // deleted, and the directory must not come back.
+  if (!ThisCommandLine().HasSwitch(kCrashHandlerSwitch) && !base::GetExecutablePath().empty())
+    CreateInstallDirectory(scope);
   InitLogging(scope);
   const int error = may_repair ? RepairBundlesAndStayInOne(scope, argv) : 0;
   base::StatisticsRecorder::Install();
