@@ -41,8 +41,8 @@ class InterfaceEndpointClient final : public MessageReceiverWithResponder,
 
   void SetFilter(std::unique_ptr<MessageFilter> filter) { filter_ = std::move(filter); }
 
-  // Sets the handler that runs when the connection is lost, before the responders of requests
-  // without a reply are destroyed. Replaces the previous handler.
+  // Sets the handler that runs when the connection is lost. It runs before the callbacks of
+  // unanswered requests are destroyed. Replaces the previous handler.
   void SetConnectionErrorHandler(DisconnectHandler handler);
 
   // Sets a callback for the case that the peer wants to be told when this end is idle. The callback

@@ -41,9 +41,9 @@ class AppTestDoubleFree : public App {
   ~AppTestDoubleFree() override = default;
   void FirstTaskRun() override {
     base::ThreadPool::PostTask(FROM_HERE, {}, base::BindOnce([] {
-                                 // No other thread allocates a block of this size. Otherwise it
-                                 // could get the block between the two calls of `free`, and the
-                                 // heap wouldn't notice the double free.
+                                 // No other thread allocates a block of this size. If another
+                                 // thread got the block between the two calls of `free`, the heap
+                                 // wouldn't notice the double free.
                                  void* volatile const block = malloc(20000);
                                  free(block);
                                  free(block);
