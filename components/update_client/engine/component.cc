@@ -120,7 +120,8 @@ void Component::HandleChecking() {
 void Component::HandleCanUpdate() {
   is_update_available_ = true;
   NotifyObservers();
-  if (!record().installer || !AreUpdatesAllowed(record(), *context_.config))
+  const bool can_go_on = record().installer || context_.request.is_update_check_only;
+  if (!can_go_on || !AreUpdatesAllowed(record(), *context_.config))
     return Fail(Categorize(ServiceError::kUpdateDisabled));
   if (context_.is_cancelled) return Fail(Categorize(ServiceError::kCancelled));
   if (context_.request.is_update_check_only) {

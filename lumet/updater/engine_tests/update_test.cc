@@ -263,6 +263,13 @@ TEST_F(UpdateTest, AnOfferFailsWhereThereIsNoInstaller) {
   server_.Publish(kNotes, "2.0", PackageOf("2.0"));
   EXPECT_EQ(UpdateNotes(), Categorize(ServiceError::kUpdateDisabled));
   EXPECT_TRUE(server_.downloads().empty());
+
+  items_.clear();
+  base::TestFuture<UpdateClientError> check;
+  client_->CheckForUpdate(kNotes, Records(), Recorder(), /*is_foreground=*/true,
+                          UpdateServerType::kDefault, check.GetCallback());
+  EXPECT_EQ(check.Get(), UpdateClientError::kNone);
+  EXPECT_EQ(Last(kNotes).state, ComponentStatus::kCanUpdate) << "A check needs no installer.";
 }
 
 TEST_F(UpdateTest, AnOfferIsNotTakenWhereUpdatesAreNotAllowed) {
