@@ -101,8 +101,14 @@ void PersistedData::RegisterApp(const RegistrationRequest& request) {
       {kExistenceCheckerPath, request.existence_checker_path},
       {kBrandPath, request.brand_path},
       {kAPPath, request.ap_path.value_or(base::FilePath())}};
+  // If the application has moved, property lists in its old folder no longer describe it.
+  const base::FilePath old_folder = GetExistenceCheckerPath(id);
+  const base::FilePath& folder = request.existence_checker_path;
+  const auto is_left_behind = [&](const base::FilePath& path) {
+    return !folder.empty() && old_folder.IsParent(path) && !folder.IsParent(path);
+  };
   for (const auto& [key, path] : paths) {
-    if (!path.empty()) SetPath(id, key, path);
+    if (!path.empty() || is_left_behind(GetPath(id, key))) SetPath(id, key, path);
   }
   const std::pair<const char*, std::string> texts[] = {
       {kVersionKey, request.version_key.value_or("")},

@@ -49,6 +49,27 @@ TEST_F(PersistedDataTest, StoresARegistrationAndThenOnlyWhatIsNew) {
   EXPECT_EQ(Apps(), "{}");
 }
 
+// The old copy of the application may still be on the disk. The updater would go on reading the old
+// copy's version, and would never offer an update again.
+TEST_F(PersistedDataTest, ForgetsPropertyListsInTheFolderThatAnApplicationHasLeft) {
+  const struct {
+    const char* registered;
+    const char* expected;
+  } kCases[] = {{"/new", ""}, {"/old/", "/old/info"}, {"", "/old/info"}};
+  Open();
+  for (const auto& [registered, expected] : kCases) {
+    data_->RegisterApp({.app_id = "a",
+                        .brand_path = FilePath("/etc/brand"),
+                        .existence_checker_path = FilePath("/old"),
+                        .ap_path = FilePath("/old/info"),
+                        .version_path = FilePath("/old/info")});
+    data_->RegisterApp({.app_id = "a", .existence_checker_path = FilePath(registered)});
+    EXPECT_EQ(data_->GetProductVersionPath("a"), FilePath(expected)) << registered;
+    EXPECT_EQ(data_->GetAPPath("a"), FilePath(expected)) << registered;
+    EXPECT_EQ(data_->GetBrandPath("a"), FilePath("/etc/brand")) << registered;
+  }
+}
+
 TEST_F(PersistedDataTest, IgnoresTextsThatWouldMakeEveryUpdateCheckLarge) {
   const std::string text(1024, '1'), too_long(1025, '1');
   std::string long_version = "1";
