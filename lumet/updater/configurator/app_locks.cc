@@ -7,6 +7,8 @@
 #include "base/functional/bind.h"
 #include "base/task/thread_pool.h"
 #include "base/threading/thread_restrictions.h"
+#include "lumet/updater/state/installed_app.h"
+#include "lumet/updater/util/version.h"
 
 namespace updater {
 namespace {
@@ -17,6 +19,12 @@ using update_client::ServiceError;
 // The pause between two attempts to take a lock. `AppLocks` has to poll: nothing notifies it when
 // the installers of a killed background process have exited and their locks have become free.
 constexpr base::TimeDelta kPause = base::Milliseconds(100);
+
+bool IsGone(const base::FilePath& place) {
+  if (place.empty()) return false;
+  const std::optional<AppSight> app = LookForApp(place);
+  return app && app->is_gone;
+}
 
 }  // namespace
 
@@ -31,12 +39,16 @@ void AppLocks::Take(Change change, Callback callback) {
   ScheduleTry(base::TimeDelta());
 }
 
-Installer::TakeLockCallback AppLocks::ForEngine(const std::string& app_id, bool heeds_cancel) {
+Installer::TakeLockCallback AppLocks::ForEngine(const std::string& app_id, bool heeds_cancel,
+                                                bool needs_app) {
   const auto post = [runner = base::SequencedTaskRunner::GetCurrentDefault(),
                      locks = weak_factory_.GetWeakPtr(),
-                     registered = data_->GetProductVersion(app_id), heeds_cancel](
+                     registered = data_->GetProductVersion(app_id), heeds_cancel, needs_app](
                         AppInstallInfo app, base::OnceCallback<void(Installer::AppOrError)> go_on) {
-    Change change = {.app_id = app.app_id, .registered = registered, .heeds_cancel = heeds_cancel};
+    Change change = {.app_id = app.app_id,
+                     .registered = registered,
+                     .heeds_cancel = heeds_cancel,
+                     .needs_app = needs_app};
     runner->PostTask(FROM_HERE, base::BindOnce(&AppLocks::TakeForEngine, locks, std::move(change),
                                                std::move(app), std::move(go_on)));
   };
@@ -129,6 +141,11 @@ std::optional<AppLocks::LockOrError> AppLocks::Try(Waiting& waiting) const {
   const base::Version version = data_->GetProductVersion(change.app_id);
   if (version != change.registered && change.next.IsValid() && version > change.next)
     return refuse("a newer version came meanwhile", Categorize(ServiceError::kCancelled));
+  // An application with the version 0.0.0.0 hasn't been installed yet, so it can't be deleted.
+  if (change.needs_app && change.registered > base::Version(kNullVersion) &&
+      IsGone(data_->GetExistenceCheckerPath(change.app_id))) {
+    return refuse("it has been deleted", Categorize(ServiceError::kCancelled));
+  }
   return lock;
 }
 

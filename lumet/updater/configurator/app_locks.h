@@ -30,8 +30,9 @@ namespace updater {
 // In two cases, an installer gets an error instead of the lock. The log says why:
 //
 // - The installer has waited for longer than `patience`. Then the error is `kInstallerTimedOut`.
-// - The installer was cancelled, a newer version has been installed meanwhile, or `StopWaiting` was
-//   called. Then the error is `ServiceError::kCancelled`.
+// - The installer was cancelled, a newer version has been installed meanwhile, the application that
+//   it should update has been deleted, or `StopWaiting` was called. Then the error is
+//   `ServiceError::kCancelled`.
 //
 // Use this object on the sequence of the prefs. Add it as an observer to each update client that
 // installs applications.
@@ -47,6 +48,9 @@ class AppLocks final : public update_client::UpdateClient::Observer {
     base::Version registered;
     base::Version next;  // The new version. Invalid if it isn't known.
     bool heeds_cancel = false;
+    // True for an update. If the application was installed and has been deleted since, an update
+    // must not bring it back.
+    bool needs_app = false;
   };
 
   AppLocks(UpdaterScope scope, base::scoped_refptr<PersistedData> data,
@@ -61,7 +65,8 @@ class AppLocks final : public update_client::UpdateClient::Observer {
   // `ForEngine` before the update check. Otherwise the installer wouldn't notice if another
   // installer registers a newer version after the check. The application is unlocked when the
   // update client has registered the result.
-  Installer::TakeLockCallback ForEngine(const std::string& app_id, bool heeds_cancel);
+  Installer::TakeLockCallback ForEngine(const std::string& app_id, bool heeds_cancel,
+                                        bool needs_app);
 
   // Cancels the installers of this application that are waiting for the lock, if their
   // `heeds_cancel` is true.

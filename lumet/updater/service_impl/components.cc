@@ -6,6 +6,7 @@
 #include "base/diagnostics/logging.h"
 #include "base/functional/bind.h"
 #include "base/task/thread_pool.h"
+#include "components/update_client/model/app_id.h"
 #include "lumet/updater/configurator/ping.h"
 #include "lumet/updater/installer/installer.h"
 #include "lumet/updater/policy/usage_stats.h"
@@ -51,7 +52,9 @@ void ApplyPolicies(const PolicyService& policies, const ComponentOptions& option
   const std::string& id = component.app_id;
   component.release_channel = policies.TargetChannelPolicy(id).value_or("");
   component.target_version_prefix = policies.TargetVersionPrefixPolicy(id).value_or("");
-  component.rollback_allowed = policies.RollbackToTargetVersionPolicy(id).value_or(false);
+  // The updater itself can't go back to an older version: such a version deletes itself.
+  component.rollback_allowed = !update_client::IsSameAppId(id, kUpdaterAppId) &&
+                               policies.RollbackToTargetVersionPolicy(id).value_or(false);
   component.updates_enabled =
       options.is_install() || !IsUpdateRefused(policies.GetAppUpdatePolicy(id), options.priority);
   if (const std::optional<int> rollout = policies.MajorVersionRolloutPolicy(id))
@@ -83,13 +86,18 @@ Draft MakeDraft(const Configurator& config, const ComponentOptions& options,
     component.required_key_hash.assign(hash->begin(), hash->end());
   ApplyPolicies(*config.PolicyServiceRef(), options, component);
   ApplyOptions(options, component);
+  if (!options.is_install() && !IsInstalled(data, id) && IsInstallRefused(config, id))
+    component.updates_enabled = false;
   return {.component = std::move(component),
           .version = {data.GetProductVersionPath(id), data.GetProductVersionKey(id)},
           .ap = {data.GetAPPath(id), data.GetAPKey(id)},
           .brand = {data.GetBrandPath(id), kBrandKey},
           .existence_checker_path = data.GetExistenceCheckerPath(id),
           .usage_stats_consent = MakeUsageStatsConsent(config, id),
-          .take_lock = config.app_locks().ForEngine(id, options.call == EngineCall::kInstall)};
+          .take_lock =
+              config.app_locks().ForEngine(id,
+                                           /*heeds_cancel=*/options.call == EngineCall::kInstall,
+                                           /*needs_app=*/!options.is_install())};
 }
 
 // Blocks.
@@ -152,6 +160,17 @@ bool IsUpdateRefused(std::optional<int> update_policy, UpdateService_Priority pr
   return update_policy == kPolicyDisabled ||
          update_policy ==
              (is_foreground ? kPolicyBackgroundUpdatesOnly : kPolicyForegroundUpdatesOnly);
+}
+
+bool IsInstallRefused(const Configurator& config, const std::string& app_id) {
+  const std::optional<int> policy = config.PolicyServiceRef()->GetAppInstallPolicy(app_id);
+  return policy == kPolicyDisabled || (policy == kPolicySystemInstallsOnly && config.IsUserScope());
+}
+
+bool IsInstalled(const PersistedData& data, const std::string& app_id) {
+  return data.IsRegistered(app_id) &&
+         (data.GetProductVersion(app_id) > base::Version(kNullVersion) ||
+          !data.GetExistenceCheckerPath(app_id).empty());
 }
 
 base::RepeatingCallback<bool()> MakeUsageStatsConsent(const Configurator& config,

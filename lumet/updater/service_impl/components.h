@@ -45,12 +45,21 @@ struct ComponentOptions {
 // property lists, the policies and `options`.
 //
 // If an application isn't registered yet, because it is being installed, its version is 0.0.0.0. If
-// policies forbid an update, `updates_enabled` is false in the description.
+// policies forbid an update, `updates_enabled` is false in the description. An update that would
+// install the application for the first time must be allowed as an installation, too.
 update_client::ZnxDataCallback MakeComponentSource(base::scoped_refptr<Configurator> config,
                                                    ComponentOptions options);
 
 // Returns whether the policy `update_policy` forbids updates with this priority.
 bool IsUpdateRefused(std::optional<int> update_policy, UpdateService_Priority priority);
+
+// Returns whether policies forbid installing the application in the updater's scope.
+bool IsInstallRefused(const Configurator& config, const std::string& app_id);
+
+// Returns whether an application is completely installed. If a background process was killed during
+// an installation, there is a record with version 0.0.0.0 and without a path. The next update then
+// completes the installation.
+bool IsInstalled(const PersistedData& data, const std::string& app_id);
 
 // Returns a function that tells the installer of `app_id` whether usage statistics are allowed. For
 // all applications other than the updater and the enterprise companion, the function always returns

@@ -7,6 +7,7 @@
 #include "base/diagnostics/logging.h"
 #include "base/files/file_util.h"
 #include "base/strings/string_util.h"
+#include "base/values/json_writer.h"
 #include "lumet/updater/installer/application_installer.h"
 #include "lumet/updater/testing/in_process_updater.h"
 #include "lumet/updater/util/app_id.h"
@@ -166,6 +167,42 @@ TEST_F(InstallTest, InstallsTheSameVersionAgainAndChangesLittleOfTheRegistration
   EXPECT_EQ(data().GetAP("notes") + " " + data().GetLang("notes"), "beta de");
   EXPECT_EQ(data().GetInstallId("notes"), "id");
   EXPECT_EQ(data().GetExistenceCheckerPath("notes"), Path("notes"));
+}
+
+TEST_F(InstallTest, InstallsADeletedApplicationLikeANewOne) {
+  Start();
+  for (const std::string id : {"online", "offline"}) {
+    RegistrationRequest beta = Request(id);
+    beta.version = "3.0";
+    beta.ap = "beta";
+    beta.existence_checker_path = Path("deleted").Append(id);
+    ASSERT_EQ(Register(beta), kRegistrationSuccess);
+  }
+  Publish("online", "2.0");
+  Call online, offline;
+  StartInstall(Request("online"), online);
+  online.Wait();
+  StartInstaller("offline", "exit 0", "", offline);
+  offline.Wait();
+  EXPECT_EQ(VersionOf("online") + " " + VersionOf("offline"), "2.0 0.0.0.0");
+  for (const std::string id : {"online", "offline"}) {
+    EXPECT_EQ(data().GetAP(id), "");
+    EXPECT_EQ(data().GetExistenceCheckerPath(id), Path("deleted").Append(id));
+  }
+}
+
+TEST_F(InstallTest, ThePingAboutAFailedFirstInstallNamesTheDownload) {
+  Start();
+  Publish("notes", "2.0", "exit 1");
+  RegistrationRequest request = Request("notes");
+  request.install_id = "from the website";
+  Call install;
+  StartInstall(request, install);
+  install.Wait();
+  ASSERT_EQ(server.pings().size(), 1u);
+  EXPECT_THAT(*base::WriteJson(server.pings()[0]),
+              testing::HasSubstr(R"("iid":"from the website")"));
+  EXPECT_FALSE(data().HasApp("notes"));
 }
 
 // The parameter is the version that both installations register. It can be empty.
@@ -451,6 +488,21 @@ TEST_F(InstallTest, KeepsWhatTheApplicationHasRegisteredMeanwhile) {
       EXPECT_EQ(VersionOf(id), "3.0");
     }
   }
+}
+
+TEST_F(InstallTest, AFailedInstallKeepsWhatAnInstallerHasInstalledMeanwhile) {
+  Start();
+  Publish("notes", "2.0");
+  server.SpoilNextDownload(testing::Fault::kHeldMidway);
+  Call online, offline;
+  StartInstall(Request("notes"), online);
+  while (online.last_state().state != State::kDownloading) RunFor(base::Milliseconds(5));
+  StartInstaller("Notes", "exit 0", R"({"installer_version":"1.0"})", offline);
+  EXPECT_EQ(offline.Wait(), Result::kSuccess);
+  service->CancelInstalls("notes");
+  online.Wait();
+  EXPECT_EQ(online.last_state().state, State::kUpdateError);
+  EXPECT_EQ(VersionOf("notes"), "1.0");
 }
 
 // The scripts of these tests record when they start and end. A script runs until the file "go.NAME"

@@ -1,7 +1,12 @@
 #include "lumet/updater/service_impl/installs.h"
 
+#include <memory>
+#include <optional>
 #include <utility>
 
+#include "base/threading/thread_restrictions.h"
+#include "lumet/updater/installer/app_lock.h"
+#include "lumet/updater/maintenance/remove_uninstalled_apps_task.h"
 #include "lumet/updater/service_impl/refusals.h"
 
 namespace updater {
@@ -22,8 +27,24 @@ void RunningInstall::Start(Observer observer) {
 
 bool RunningInstall::IsAllowed() {
   if (RefuseInstall(*config_, app_id_, observer_)) return false;
+  ForgetDeletedApp();
   persisted_data().NoteApp(app_id_);
   return true;
+}
+
+// If the application has been deleted, its record still contains the version that was installed.
+// The update server would offer nothing newer, and the application wouldn't be installed again.
+void RunningInstall::ForgetDeletedApp() {
+  const base::ScopedAllowBlocking allow_blocking;
+  // Another installer may have moved the application away for a moment. It holds the lock.
+  const std::unique_ptr<AppLock> lock = AppLock::TryTake(config_->scope(), app_id_);
+  const base::FilePath place = persisted_data().GetExistenceCheckerPath(app_id_);
+  const std::optional<UninstallReason> reason = GetUninstallPingReason(config_->scope(), place);
+  if (!lock || !reason) return;
+  persisted_data().RemoveApp(app_id_);
+  // The application is installed where it was before, unless that place belongs to root now.
+  if (reason == UninstallReason::kUninstalled)
+    persisted_data().SetExistenceCheckerPath(app_id_, place);
 }
 
 void RunningInstall::ReportProgress(int percent) {

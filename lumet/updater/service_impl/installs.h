@@ -41,8 +41,8 @@ class RunningInstall : public base::RefCounted<RunningInstall> {
   // `AppLocks::Cancel`.
   virtual void Cancel() {}
 
-  // Must be called when another call has registered the application. The registration is then kept
-  // even if this installation fails.
+  // Must be called when the application has been installed, or when another call has registered it.
+  // The registration is then kept even if this installation fails.
   virtual void OnRegistered() {}
 
  protected:
@@ -58,6 +58,7 @@ class RunningInstall : public base::RefCounted<RunningInstall> {
   // Returns whether policies allow the installation. If they don't, completes the call with an
   // error.
   bool IsAllowed();
+  void ForgetDeletedApp();
   void ReportProgress(int percent);
   void Complete(UpdateService_Result result) { std::move(observer_.on_result).Run(result); }
 
@@ -75,7 +76,7 @@ class RunningInstall : public base::RefCounted<RunningInstall> {
 // Returns the object for an `Install` call. It waits until the update client has finished any other
 // work on the application. Then it registers the application, and lets the update client install
 // it. If the installation fails, the object undoes the registration before the observer gets the
-// error.
+// result.
 base::scoped_refptr<RunningInstall> MakeOnlineInstall(
     base::scoped_refptr<Configurator> config,
     base::scoped_refptr<update_client::UpdateClient> update_client,

@@ -13,7 +13,6 @@ namespace updater {
 namespace {
 
 using Result = UpdateService_Result;
-using State = UpdateState_State;
 
 // Returns those values of `registration` that an installation changes if the application is already
 // registered.
@@ -87,26 +86,17 @@ class OnlineInstall final : public RunningInstall {
   void Run() {
     cancel_in_engine_ = update_client_->Install(
         app_id_, MakeComponentSource(config_, options_),
-        MakeEngineStateCallback(config_, base::BindRepeating(&OnlineInstall::OnState, this)),
+        MakeEngineStateCallback(config_, observer_.on_state),
         /*is_foreground=*/true,
         MakeEngineCompletion(base::BindOnce(&OnlineInstall::OnInstalled, this)));
   }
 
-  void OnState(const UpdateState& state) {
-    if (state.state == State::kUpdated) take_record_back_.Reset();
-    if (state.state == State::kNoUpdate || state.state == State::kUpdateError) TakeRecordBack();
-    observer_.on_state.Run(state);
-  }
-
-  void OnInstalled(Result result) {
-    TakeRecordBack();
-    Complete(result);
-  }
-
   // Undoes the registration if the application hasn't been installed. Otherwise the next
-  // `UpdateAll` would install it after all.
-  void TakeRecordBack() {
+  // `UpdateAll` would install it after all. When the state `kUpdateError` arrives, it is too early
+  // for this: the ping about the failure still needs the install ID from the record.
+  void OnInstalled(Result result) {
     if (take_record_back_) std::move(take_record_back_).Run();
+    Complete(result);
   }
 
   const RegistrationRequest registration_;

@@ -48,15 +48,6 @@ class ForcedInstalls : public base::RefCounted<ForcedInstalls> {
   base::OnceClosure done_;
 };
 
-// Returns whether an application is completely installed. If a background process was killed during
-// an installation, there is a record with version 0.0.0.0 and without a path. The next update would
-// complete the installation, but policies may forbid updates.
-bool IsInstalled(const PersistedData& data, const std::string& app_id) {
-  return data.IsRegistered(app_id) &&
-         (data.GetProductVersion(app_id) > base::Version(kNullVersion) ||
-          !data.GetExistenceCheckerPath(app_id).empty());
-}
-
 }  // namespace
 
 void UpdateServiceImplImpl::RunPeriodicTasks(base::OnceClosure callback) {
@@ -75,8 +66,8 @@ void UpdateServiceImplImpl::RunPeriodicTasks(base::OnceClosure callback) {
 }
 
 // Registers this version of the updater. Does nothing if a newer version is registered, which was
-// installed as an update and isn't active yet. But if that version can't be started any more,
-// registers this one, so that the update server offers the newer one again.
+// installed as an update and isn't active yet. But if the program or the launcher of that version
+// is missing, registers this one, so that the update server offers the newer one again.
 void UpdateServiceImplImpl::RegisterSelf() {
   const base::ScopedAllowBlocking allow_blocking;
   const base::Version registered = persisted_data().GetProductVersion(kUpdaterAppId);

@@ -13,6 +13,7 @@ namespace updater {
 namespace {
 
 using testing::HasSubstr;
+using testing::Not;
 
 class PeriodicTasksTest : public testing::Test, public InProcessUpdater {};
 
@@ -109,7 +110,9 @@ TEST_F(PeriodicTasksTest, FollowPolicy) {
   constants.update_server_urls = {GURL("http://updates.invalid/update")};
   Start(R"({"proxy_server":")" + proxy.Url("") + R"(", "application_settings":{
       "held": {"update":0},
-      "pinned": {"target_channel":"beta", "target_version_prefix":"2.", "major_version_rollout":1}
+      "pinned": {"target_channel":"beta", "target_version_prefix":"2.", "major_version_rollout":1},
+      ")" +
+        std::string(kUpdaterAppId) + R"(": {"rollback_to_target_version":1}
     }})");
   for (const char* id : {"held", "pinned"}) Register(id, "1.0");
   Publish("pinned", "2.5");
@@ -126,7 +129,7 @@ TEST_F(PeriodicTasksTest, FollowPolicy) {
       *base::WriteJson(server.checks()[0]),
       AllOf(HasSubstr(R"("release_channel":"beta")"), HasSubstr(R"("targetversionprefix":"2.")"),
             HasSubstr(R"("major_version_rollout_policy":"1")"),
-            HasSubstr(R"("updatedisabled":true)")));
+            HasSubstr(R"("updatedisabled":true)"), Not(HasSubstr("rollback_allowed"))));
   EXPECT_THAT(
       AwaitValue<const std::string&>([&](auto done) { service->GetPoliciesJson(std::move(done)); }),
       HasSubstr("pinned"));

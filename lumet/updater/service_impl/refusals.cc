@@ -61,12 +61,9 @@ bool RefuseUpdate(const Configurator& config, const std::string& app_id,
 }
 
 bool RefuseInstall(const Configurator& config, const std::string& app_id, Observer& observer) {
-  const std::optional<int> policy = config.PolicyServiceRef()->GetAppInstallPolicy(app_id);
-  const bool is_refused =
-      policy == kPolicyDisabled || (policy == kPolicySystemInstallsOnly && config.IsUserScope());
-  if (is_refused)
-    HandleUpdateDisabledByPolicy(app_id, kInstallDisabledByPolicy, std::move(observer));
-  return is_refused;
+  if (!IsInstallRefused(config, app_id)) return false;
+  HandleUpdateDisabledByPolicy(app_id, kInstallDisabledByPolicy, std::move(observer));
+  return true;
 }
 
 void Refuse(const std::string& app_id, const update_client::CategorizedError& error, Result result,

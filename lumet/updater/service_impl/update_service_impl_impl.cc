@@ -164,9 +164,7 @@ void UpdateServiceImplImpl::RegisterApp(const RegistrationRequest& request,
                                !persisted_data().GetEulaRequired() &&
                                !base::EqualsCaseInsensitiveASCII(request.app_id, kCompanionAppId);
   persisted_data().RegisterApp(request);
-  for (auto [entry, end] = running_installs_.equal_range(request.app_id); entry != end; ++entry) {
-    if (entry->second) entry->second->OnRegistered();
-  }
+  KeepRegistration(request.app_id);
   // Write the registration to the disk before running `callback`. The machine may be switched off
   // right after that, and the caller won't register the application again.
   const base::RepeatingClosure step_done =
@@ -369,11 +367,27 @@ void UpdateServiceImplImpl::StartInstall(base::scoped_refptr<RunningInstall> ins
   // Add the installation to `running_installs_` before `Prepare`, which can take a while. So the
   // installation can be cancelled during that time as well.
   const auto entry = running_installs_.emplace(install->app_id(), install->GetWeakPtr());
+  observer.on_state =
+      base::BindRepeating(&Self::OnInstallState, this, std::move(observer.on_state));
   observer.on_result =
       base::BindOnce(&Self::OnInstallDone, this, entry, std::move(observer.on_result));
   observer = install->Record(std::move(observer));
   Prepare(PolicyFetchReason::kUserRequest,
           base::BindOnce(&RunningInstall::Start, std::move(install), std::move(observer)));
+}
+
+void UpdateServiceImplImpl::OnInstallState(const StateChangeCallback& state_update,
+                                           const UpdateState& state) {
+  if (state.state == UpdateState_State::kUpdated) KeepRegistration(state.app_id);
+  state_update.Run(state);
+}
+
+// Tells the running installations of an application that it is registered, so that none of them
+// undoes the registration if it fails.
+void UpdateServiceImplImpl::KeepRegistration(const std::string& app_id) {
+  for (auto [entry, end] = running_installs_.equal_range(app_id); entry != end; ++entry) {
+    if (entry->second) entry->second->OnRegistered();
+  }
 }
 
 void UpdateServiceImplImpl::OnInstallDone(RunningInstalls::iterator entry, Callback callback,

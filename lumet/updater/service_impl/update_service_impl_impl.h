@@ -88,6 +88,8 @@ class UpdateServiceImplImpl final : public UpdateService {
                       Observer observer);
   void OnUpdatedAll(Callback callback, UpdateService_Result result);
   void StartInstall(base::scoped_refptr<RunningInstall> install, Observer observer);
+  void OnInstallState(const StateChangeCallback& state_update, const UpdateState& state);
+  void KeepRegistration(const std::string& app_id);
   void OnInstallDone(RunningInstalls::iterator entry, Callback callback,
                      UpdateService_Result result);
   void AnswerInstall(Callback callback, UpdateService_Result result);

@@ -122,6 +122,23 @@ TEST_F(UpdateTest, UpdatesARegisteredApplicationAndKeepsTheOutcome) {
   EXPECT_EQ(Read(Path("notes")), "2.0 stable\n");
 }
 
+TEST_F(UpdateTest, DoesNotBringBackWhatWasDeletedDuringTheDownload) {
+  Start();
+  for (const std::string version : {"1.0", "0.0.0.0"}) {
+    SCOPED_TRACE(version);
+    const base::FilePath app = Put(Path("notes"), "");
+    Register(kNotes, version, app);
+    Publish(kNotes, "2.0", R"(echo new > "$2")");
+    server.Observe([&](const testing::HttpRequest& request) {
+      if (request.method == "GET") base::DeleteFile(app);
+    });
+    const bool was_installed = version == "1.0";
+    EXPECT_EQ(Update(kNotes).last_state().state,
+              was_installed ? State::kUpdateError : State::kUpdated);
+    EXPECT_EQ(base::PathExists(app), !was_installed);
+  }
+}
+
 TEST_F(UpdateTest, AFailedAttemptBeforeTheSuccessfulOneIsOneErrorAndNoWarning) {
   Start();
   Register(kNotes, "1.0");
@@ -330,6 +347,19 @@ TEST_F(UpdateTest, AsksTheServerOnlyWherePolicyAllows) {
       EXPECT_EQ(server.checks().size() - checks, code == kSent ? 2u : 0u);
     }
   }
+}
+
+// A background process was killed while it installed an application, and then the administrator has
+// forbidden the installation.
+TEST_F(UpdateTest, CompletesNoInstallationThatPolicyForbids) {
+  Start(R"({"install_default":0})");
+  Register("unfinished", "0.0.0.0");
+  Register("installed", "1.0");
+  for (const char* id : {"unfinished", "installed"}) {
+    Publish(id, "2.0");
+    Update(id);
+  }
+  EXPECT_EQ(VersionOf("unfinished") + " " + VersionOf("installed"), "0.0.0.0 2.0");
 }
 
 TEST_F(UpdateTest, PassesOnWhatTheEngineSaysOfAnApplication) {
