@@ -127,7 +127,8 @@ bool DownloadSession::Transfer(Task& task) {
 
   HttpRequest request = {.url = task.url,
                          .max_body_size = task.max_size,
-                         .destination = base::ScopedFD(file.TakePlatformFile())};
+                         .destination = base::ScopedFD(file.TakePlatformFile()),
+                         .settings = {.timeouts = {.slow_transfer = resource_timeout_}}};
   if (task.offset) request.headers["Range"] = "bytes=" + base::NumberToString(task.offset) + "-";
   // The callbacks can't run after `task` is destroyed: `task` owns the transfer, and destroying the
   // transfer cancels its callbacks.

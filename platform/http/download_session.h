@@ -55,7 +55,8 @@ class DownloadSession {
 
   // Resumes the tasks that it finds in `directory`. `delegate` must outlive the session, and isn't
   // called before the constructor has returned. A task that was started more than
-  // `resource_timeout` ago ends with `kHttpErrorTimedOut` when it next makes progress.
+  // `resource_timeout` ago ends with `kHttpErrorTimedOut` when it next makes progress. If a server
+  // sends nothing, the session waits for `resource_timeout`. Cancel the task if that is too long.
   DownloadSession(base::FilePath directory, base::TimeDelta resource_timeout, Delegate& delegate);
   DownloadSession(const DownloadSession&) = delete;
   DownloadSession& operator=(const DownloadSession&) = delete;

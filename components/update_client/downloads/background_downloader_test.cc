@@ -3,7 +3,9 @@
 #include <gmock/gmock.h>
 #include <unistd.h>
 
+#include <atomic>
 #include <functional>
+#include <utility>
 
 #include "base/functional/callback_helpers.h"
 #include "base/values/json_reader.h"
@@ -23,6 +25,11 @@ using ::testing::ElementsAre;
 using ::testing::Fault;
 using Session = BackgroundDownloaderSharedSessionImpl;
 using Future = base::TestFuture<Session::Outcome>;
+
+// How far the tests have moved the monotonic clock forward. HTTP transfers time out by this clock.
+std::atomic<base::TimeDelta> g_skipped_ticks;
+const base::TimeTicksNowFunction g_real_ticks = std::exchange(
+    base::g_time_ticks_now_function, [] { return g_real_ticks() + g_skipped_ticks.load(); });
 
 class BackgroundDownloaderTest : public EngineFixture, public base::Clock {
  protected:
@@ -147,7 +154,11 @@ TEST_F(BackgroundDownloaderTest, LimitsItsTasksAndCancelsThoseThatStandStill) {
   const auto url = [&](int number) { return GURL(silent.Url("/" + std::to_string(number))); };
   Open();
   Future stalled[10], duplicate, surplus, invalidated;
-  for (int i = 0; i < 10; ++i) Start(stalled[i], url(i));
+  for (int i = 0; i < 9; ++i) Start(stalled[i], url(i));
+  // When this download is complete, the transfer thread has checked the timeouts of the others.
+  g_skipped_ticks = base::Minutes(2);
+  EXPECT_EQ(Download().result.error, 0);
+  Start(stalled[9], url(9));
   Start(duplicate, url(3));
   Start(surplus, url(10));
   EXPECT_EQ(duplicate.Get().result.error, ToCode(ZnxDownloaderError::kDuplicateDownload));
