@@ -290,7 +290,16 @@ void MultiplexRouter::MarkPeerClosed(RouterEndpoint& endpoint) {
 bool MultiplexRouter::Accept(Message* message) {
   const base::scoped_refptr<MultiplexRouter> self(this);
   const MayAutoLock lock(lock_);
+  // Look for the receiver before `AdmitInterfaceIds` adds endpoints. Otherwise a message could be
+  // addressed to an endpoint that it brings itself. The message would wait for the client of that
+  // endpoint, but the client can't exist before the message is dispatched.
+  const bool has_receiver = PipeControlMessageHandler::IsPipeControlMessage(*message) ||
+                            FindEndpoint(message->interface_id());
   if (!AdmitInterfaceIds(*message)) return false;
+  if (!has_receiver) {
+    CloseEndpointsOfUndeliveredMessage(std::move(*message));
+    return true;
+  }
 
   const DispatchPermission permission = CurrentPermission();
   if (!MayTryNow(*message) || !DispatchIncomingMessage(*message, permission, task_runner().get())) {

@@ -178,6 +178,24 @@ TEST_F(MultiplexRouterTest, EndpointsThatNobodyTakesAreClosedAndNeverComeTwice) 
   EXPECT_EQ(primary_->events, "i!");
 }
 
+TEST_F(MultiplexRouterTest, NoMessageWaitsForAnEndpointThatItOrALaterOneBrings) {
+  Start(RouterMode::kMultiInterface);
+  WriteWords(peer_, CallThatBrings(kPeersId, /*to=*/kPeersId));
+  WriteWords(peer_, Call('a'));
+  RunUntilIdle();
+  EXPECT_EQ(primary_->events, "a");
+
+  ScopedInterfaceEndpointHandle unattached = router_->CreateLocalEndpointHandle(5);
+  for (const Words& words :
+       {Call('b', 5), Call('c', kPeersId + 1), CallThatBrings(kPeersId + 1), Call('d')})
+    WriteWords(peer_, words);
+  RunUntilIdle();
+  const Client late(std::move(unattached));
+  RunUntilIdle();
+  EXPECT_EQ(late.events, "b");
+  EXPECT_EQ(primary_->events, "aid");
+}
+
 TEST_F(MultiplexRouterTest, MessagesWaitInOrderForAClientButAwaitedRepliesOvertake) {
   Start(RouterMode::kMultiInterface);
   ScopedInterfaceEndpointHandle unattached = router_->CreateLocalEndpointHandle(5);
