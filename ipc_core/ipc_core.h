@@ -311,7 +311,8 @@ inline constexpr uint32_t kUnboxPeek = 1;
 
 // The functions of the core. Rules for all of them:
 // - They may be called on any thread, even by the handler of a trap, and never block.
-// - A function that takes handles consumes them only if it returns `kOk`.
+// - A function that takes handles consumes them only if it returns `kOk`, unless its comment says
+//   something else.
 // - The first member of each struct, `size`, is the size of the struct. Functions return
 //   `kInvalidArgument` if a struct is too small.
 // - Functions also return `kInvalidArgument` if a handle is null or identifies an object of the
@@ -328,13 +329,17 @@ struct IpcCoreApi {
                        const CreateNodeOptions* options, Handle* node);
 
   // Connects `node` to the node at the other end of `transport`, and creates `num_initial_portals`
-  // portals. Returns `kOutOfRange` if this number is higher than `kMaxInitialPortals`.
+  // portals. Returns `kInvalidArgument` if this number is 0, and `kOutOfRange` if it is higher than
+  // `kMaxInitialPortals`.
   //
   // The other node has to call `ConnectNode` as well. Portals with the same index on the two nodes
   // are then each other's peers. If the other node asks for fewer portals, the peers of the
   // remaining portals count as closed. If the handshake fails, all peers count as closed.
   //
   // `options` is null or points to the `ConnectNodeOptions` of node/untrusted_peer_budget.h.
+  //
+  // Consumes `transport` even if the function fails, with one exception: the caller keeps it if
+  // `node`, `num_initial_portals`, `options` or `initial_portals` is invalid.
   Result (*ConnectNode)(Handle node, DriverHandle transport, size_t num_initial_portals,
                         uint32_t flags, const void* options, Handle* initial_portals);
 
@@ -386,8 +391,11 @@ struct IpcCoreApi {
   // copy. The sender may still be able to change these bytes. So if you have to check them, make a
   // copy first.
   //
-  // Returns the same results as `Get`, with one exception: if no parcel will arrive any more,
-  // returns `kUnavailable`.
+  // Returns the same results as `Get`, with these exceptions:
+  // - If no parcel will arrive any more, returns `kUnavailable`.
+  // - Without `kBeginGetOverlapped`, also returns `kAlreadyExists` while a two-phase get that has
+  //   begun with this flag hasn't ended.
+  // - If `source` is the handle of a parcel, returns `kInvalidArgument` with `kBeginGetOverlapped`.
   Result (*BeginGet)(Handle source, uint32_t flags, const void* options, const void** data,
                      size_t* num_bytes, Handle* handles, size_t* num_handles,
                      Transaction* transaction);

@@ -12,8 +12,8 @@
 
 // Extracts whole archives, which may be untrusted. Each entry is written to its
 // `ZipReader::Entry::path`, and nothing is written through a symbolic link. If an entry fails, the
-// extraction ends and returns false; entries that were already extracted stay. Every failure is
-// logged. Both functions block.
+// extraction ends and returns false, unless `continue_on_error` is set. Entries that were already
+// extracted stay. Every failure is logged. Both functions block.
 namespace zip {
 
 struct ZipExtractOptions {
@@ -24,7 +24,8 @@ struct ZipExtractOptions {
   // Called during the extraction of each file. May be null.
   ProgressCallback progress;
   std::string password;
-  // Whether to go on with the next entry after one has failed.
+  // If true, entries that fail are skipped, and don't make the result false. The functions then
+  // only return false if the archive itself can't be read.
   bool continue_on_error = false;
 };
 

@@ -143,8 +143,8 @@ void ImportantFileWriter::WriteNowWithBackgroundDataProducer(DataProducer produc
   auto write = std::make_unique<Write>(Write{path_, histogram_suffix_, std::move(producer),
                                              std::move(before_next_write_),
                                              std::move(after_next_write_), last_write_failed_});
-  // `PostTask` gets a copy of `task`. If the task runner accepts no more tasks, it destroys this
-  // copy, but `task` itself can still run here.
+  // `PostTask` gets a copy of `task`. If the task runner accepts no more tasks, this copy is lost,
+  // but `task` itself can still run here.
   const RepeatingClosure task = BarrierClosure(1, BindOnce(&Write::Run, std::move(write)));
   if (!task_runner_->PostTask(FROM_HERE, task)) task.Run();
 }

@@ -74,9 +74,12 @@ class ImportantFileWriter {
   bool HasPendingWrite() const { return scheduled_ || HasLastWriteFailed(); }
   bool HasLastWriteFailed() const { return *last_write_failed_; }
 
-  // Writes the current content now, and cancels the scheduled write.
+  // Takes the current content, as a scheduled write would do, and posts a task that writes it to
+  // the file. So the file may still have its old content when this function returns. Cancels the
+  // scheduled write.
   void WriteNow();
-  // Writes the content that `producer` makes, and cancels the scheduled write.
+  // Posts a task that calls `producer` and writes its result to the file. Cancels the scheduled
+  // write.
   void WriteNowWithBackgroundDataProducer(DataProducer producer);
 
  private:

@@ -29,8 +29,8 @@ using MachPortsForRendezvous = std::map<uint32_t, MachRendezvousPort>;
 // class.
 class MachPortRendezvousServer {
  public:
-  // Starts the server on first use. If another process already has the server's name, this process
-  // ends.
+  // Starts the server on first use. If the server's name can't be published, for example because
+  // another process already has that name, this process ends.
   static MachPortRendezvousServer& GetInstance();
 
   // `LaunchProcess` holds this lock from before the start of a child until the child's rights are

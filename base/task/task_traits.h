@@ -26,7 +26,8 @@ enum class TaskShutdownBehavior : uint8_t {
   kContinueOnShutdown = 0,
   // Shutdown waits for the task if it is already running. If it isn't, the task never runs.
   kSkipOnShutdown = 1,
-  // Shutdown waits until the task has run.
+  // Shutdown waits until the task has run. But if the task was posted with a delay, and isn't
+  // running yet when shutdown begins, it never runs.
   kBlockShutdown = 2,
 };
 

@@ -56,9 +56,9 @@ class ThreadPoolInstance {
   virtual void Start(const InitParams& params, WorkerThreadObserver* observer = nullptr) = 0;
   virtual bool WasStarted() const = 0;
 
-  // Shuts the pool down. From now on, the pool refuses all tasks except `kBlockShutdown` tasks.
-  // Returns when all tasks for which shutdown waits have run (see `TaskShutdownBehavior`). The
-  // pool's threads still exist afterwards.
+  // Shuts the pool down. From now on, the pool refuses all tasks except `kBlockShutdown` tasks
+  // without a delay. Returns when all tasks for which shutdown waits have run (see
+  // `TaskShutdownBehavior`). The pool's threads still exist afterwards.
   virtual void Shutdown() = 0;
 
   virtual bool PostDelayedTask(const Location& from_here, const TaskTraits& traits,

@@ -124,8 +124,9 @@ class UpdateClient : public base::RefCountedThreadSafe<UpdateClient> {
   // - Later calls that would have to wait end with `kUpdateCanceled`.
   virtual void Stop() = 0;
 
-  // Deletes the download directories that killed processes have left behind, if they were created
-  // before `since`. Deletes nothing while a request is running or waiting.
+  // Deletes all download directories that were created before `since`. Usually, killed processes
+  // have left them behind. But other processes may still be using some of them, so `since` should
+  // be long ago. Deletes nothing while a request of this client is running or waiting.
   virtual void CleanupStaleDownloads(base::Time since, base::OnceClosure done) = 0;
 
  protected:

@@ -5,9 +5,9 @@
 
 namespace platform {
 
-// Identifies the process that has sent a message: its process id, and the effective user and group
-// that it had at that moment. The kernel has checked all three. By now the process may have ended,
-// and another process may have its id. The default value stands for no process.
+// Identifies the process that has sent a message: its process id, and its effective user and group
+// (see `MachSender`). The kernel has checked all three. By now the process may have ended, and
+// another process may have its id. The default value stands for no process.
 class AuditToken {
  public:
   constexpr AuditToken() = default;

@@ -35,7 +35,9 @@ SigningIdentity IssueCertificate(const CertificateRequest& request,
                                  const SigningIdentity* issuer = nullptr);
 
 // Writes the seal of the bundle or program at `path`, and replaces an earlier one. Returns false if
-// one of its files can't be sealed, if `signer` is malformed, or if the seal can't be written.
+// one of its files can't be sealed, if the private key of `signer` can't be used, or if the seal
+// can't be written. Doesn't check the certificates of `signer`: if they are missing or don't belong
+// to the key, returns true, but `CheckCode` then rejects the seal.
 [[nodiscard]] bool SignCode(const std::string& path, const std::string& identifier,
                             const SigningIdentity& signer, time_t time = ::time(nullptr));
 

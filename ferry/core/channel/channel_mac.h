@@ -85,8 +85,10 @@ class ChannelMac : public Channel, private base::MachPortWatcher, private base::
   const base::scoped_refptr<base::SingleThreadTaskRunner> io_task_runner_;
   const base::scoped_refptr<ipc_core::UntrustedPeerBudget> untrusted_peer_;
   const bool leak_port_rights_;
-  // The identity with which all messages are sent. It stays the same if this process changes its
-  // user, because the peer only accepts messages from the sender of the handshake.
+  // The identity with which all messages are sent. The peer only accepts messages from the sender
+  // of the handshake. So this identity stays the same if the process uses another effective user
+  // for a while. But if the process gives up its first user for good, the peer gets no more
+  // messages (see `MachSender`).
   const platform::MachSender sender_;
   // Set by the first error and by `ShutDown`. From then on, the delegate gets no messages or
   // errors.

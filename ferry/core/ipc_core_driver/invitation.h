@@ -21,8 +21,9 @@ class Invitation : public DriverObject<Invitation, DriverObjectType::kInvitation
   FerryResult Attach(std::string_view name, FerryHandle* pipe);
   FerryResult Extract(std::string_view name, FerryHandle* pipe);
 
-  // Sends the invitation, and empties its slots. `invitation` may be null. The function then
-  // returns kInvalidArgument, and calls `error_handler` if `endpoint` is valid.
+  // Sends the invitation, and empties its slots. Returns kInvalidArgument if `invitation` is null
+  // or `endpoint` is invalid. `error_handler` is called when the connection has ended. It is also
+  // called if this function fails, unless `endpoint` is invalid.
   static FerryResult Send(Invitation* invitation, PlatformChannelEndpoint endpoint, uint32_t flags,
                           base::Process process, ProcessErrorHandler error_handler,
                           uintptr_t error_context);

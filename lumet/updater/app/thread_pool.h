@@ -13,7 +13,8 @@ void InitializeThreadPool(const std::string& name);
 
 // Creates and starts the thread pool of this process, and deletes it at the end of the scope. The
 // destructor waits until the running tasks have finished. Tasks that haven't started yet are
-// dropped, unless they were posted with `kBlockShutdown` (see `base::TaskShutdownBehavior`).
+// dropped, unless they were posted with `kBlockShutdown` and without a delay (see
+// `base::TaskShutdownBehavior`).
 class [[nodiscard]] ScopedThreadPool {
  public:
   explicit ScopedThreadPool(const std::string& name) { InitializeThreadPool(name); }

@@ -20,7 +20,8 @@ namespace updater {
 //
 // - `RegisterApp`, `Install` and `RunInstaller` return kPermissionDenied, and `CancelInstalls` does
 //   nothing.
-// - Updates and checks wait until root's calls have finished.
+// - Updates, checks and periodic tasks run one after another, and only start while root has no
+//   unfinished calls.
 // - The number of unfinished calls is limited (see running_calls.h). Beyond the limit, updates and
 //   checks return kRetryLater, and `RunPeriodicTasks` returns immediately and does nothing. If a
 //   call only reads something, the stub closes the connection. An empty reply would mislead the

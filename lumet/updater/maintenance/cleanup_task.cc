@@ -96,7 +96,9 @@ void CleanUpFiles(UpdaterScope scope, const std::string& product_id, bool is_at_
   // This step must come first, because it relies on `is_at_work`. The other steps take some time,
   // and meanwhile an installation may begin.
   if (!is_at_work) DeleteOldFiles(scope, product_id);
-  // Deletes incomplete copies of this version's bundle that killed processes have left behind.
+  // If a process was killed while it replaced this version's bundle, the bundle may be missing.
+  // This call restores it. It also deletes the incomplete copies of bundles that killed processes
+  // have left behind more than a day ago.
   if (const auto bundle = GetUpdaterAppBundlePath(scope)) FinishInterruptedReplacement(*bundle);
   RemoveOldVersions(scope, pause);
 }
