@@ -121,7 +121,7 @@ TEST_P(LifeTest, WakeOfNothingFailsOnlyWhereNoUpdaterCouldBe) {
 TEST_P(LifeTest, UpdateAppsTellsHowEachApplicationFared) {
   InstallWithNotes();
   Register("a \"quoted\" one", "1.0");
-  Register("paint", "1.0");
+  Register("paint", "0.0.0.0");
   machine->server().Publish("a \"quoted\" one", {});
   machine->PublishApp("notes", "2.0", "exit 7");
   machine->PublishApp("paint", "2.0");

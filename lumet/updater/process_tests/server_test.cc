@@ -339,7 +339,7 @@ TEST_P(ServerTest, FinishesTheUpdateOfAKilledClientHoweverLongItTakesAndEnds) {
 TEST_P(ServerTest, CallsThatMeetAnEndingServerAreAnsweredByTheNext) {
   machine->settings().Set("task_completion_delay_ms", 0);
   InstallWithNotes();
-  Register("paint", "1.0");
+  Register("paint", "0.0.0.0");
   machine->PublishApp("notes", "2.0");
   machine->PublishApp("paint", "2.0");
   // Each background process ends right after its answer, so the next call may reach a process that
