@@ -41,6 +41,7 @@ TEST_P(RecoverTest, WorksFromTheInstalledBundle) {
   EXPECT_FALSE(base::PathExists(machine->InstallPath("debris")));
   EXPECT_EQ(Pref("debris"), "");
   EXPECT_THAT(RegisteredApps(), ElementsAre("browser 6.0", "notes 1.0"));
+  EXPECT_EQ(UpdatersOwnVersion(), "\"10.0\"");
   EXPECT_EQ(Pref("updateclientdata.apps.notes"), record);
   EXPECT_EQ(Pref("had_apps"), "true");
   EXPECT_EQ(Pref("updateclientdata.apps.browser.ecp"),

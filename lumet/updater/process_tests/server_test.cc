@@ -254,6 +254,14 @@ TEST_P(ServerTest, OnlyTheFirstSwapImportsTheLegacyTickets) {
   EXPECT_EQ(RunServer(candidate, "update-internal"), 45);
   EXPECT_NE(Pref("swapping"), "true");
   EXPECT_THAT(RegisteredApps(), IsEmpty());
+
+  // The ticket of a deleted application must not bring that application back.
+  PutTicketOfNotes({{"version", "1.0"}, {"xcpath", machine->AppPath("notes").value()}});
+  SetPref("converted_legacy_updaters", false);
+  SetPref("swapping", true);
+  EXPECT_EQ(RunServer(candidate, "update-internal"), 45);
+  EXPECT_EQ(Pref("converted_legacy_updaters"), "true");
+  EXPECT_THAT(RegisteredApps(), IsEmpty());
 }
 
 TEST_P(ServerTest, TicketCompletesABrowserThatARecoveryHadToRegister) {
@@ -280,6 +288,7 @@ TEST_P(ServerTest, FirstVersionEverNeedsNoQualification) {
   const base::FilePath candidate = InstallCandidate();
   EXPECT_EQ(RunServer(candidate, "update"), 45);
   EXPECT_EQ(machine->CurrentVersion(), "11.0");
+  EXPECT_EQ(UpdatersOwnVersion(), "\"11.0\"");
   EXPECT_EQ(Pref("server_starts"), "1");
   EXPECT_EQ(RunServer(candidate, "update-internal"), 45);
   EXPECT_EQ(Pref("server_starts"), "1");

@@ -1,6 +1,5 @@
 #include "lumet/updater/roles/app_server.h"
 
-#include <memory>
 #include <optional>
 #include <string>
 #include <utility>
@@ -27,7 +26,7 @@
 #include "lumet/updater/roles/exit_codes.h"
 #include "lumet/updater/service_impl/services.h"
 #include "lumet/updater/setup/setup.h"
-#include "lumet/updater/state/activity.h"
+#include "lumet/updater/util/app_id.h"
 #include "lumet/updater/util/command_line.h"
 #include "lumet/updater/util/installed_versions.h"
 #include "lumet/updater/util/paths.h"
@@ -44,26 +43,23 @@ constexpr int kTasksBetweenRotations = 64;
 constexpr base::TimeDelta kTimeForFirstCalls = base::Seconds(1);
 
 // Registers the application that a ticket of the legacy updater describes (see legacy/tickets.h).
+// Tickets are never deleted. So if the application has been deleted, its ticket is ignored.
+//
 // If the application is registered already, its record is newer than the ticket, and isn't changed.
 // There is one exception: a recovery may have registered a browser with only an id and a version.
-// Then the other values are taken from the ticket, unless the application to which the ticket
-// points has been deleted.
+// Then the other values are taken from the ticket.
 void ImportTicket(PersistedData* data, const RegistrationRequest& ticket) {
+  if (GetUninstallPingReason(data->scope(), ticket.existence_checker_path)) return;
   if (!data->IsRegistered(ticket.app_id)) return data->RegisterApp(ticket);
-  if (!data->GetExistenceCheckerPath(ticket.app_id).empty() ||
-      GetUninstallPingReason(data->scope(), ticket.existence_checker_path)) {
-    return;
-  }
+  if (!data->GetExistenceCheckerPath(ticket.app_id).empty()) return;
   RegistrationRequest rest = ticket;
   rest.version.clear();
   data->RegisterApp(rest);
 }
 
-bool ImportLegacyUpdaters(UpdaterScope scope, GlobalPrefs& global) {
+bool ImportLegacyUpdaters(GlobalPrefs& global, PersistedData& data) {
   if (global.GetMigratedLegacyUpdaters()) return true;
-  const auto data = base::MakeRefCounted<PersistedData>(
-      scope, global.GetPrefService(), std::make_unique<ActivityDataService>(scope));
-  if (!MigrateLegacyUpdaters(scope, base::BindRepeating(&ImportTicket, data.get()))) return false;
+  if (!MigrateLegacyUpdaters(data.scope(), base::BindRepeating(&ImportTicket, &data))) return false;
   global.SetMigratedLegacyUpdaters();
   return true;
 }
@@ -80,7 +76,12 @@ bool SwapInNewVersion(UpdaterScope scope) {
 bool SwapVersions(UpdaterScope scope, GlobalPrefs& global, LocalPrefs& local) {
   global.SetSwapping(true);
   if (!PrefsCommitPendingWrites(global.GetPrefService())) return false;
-  if (!ImportLegacyUpdaters(scope, global) || !SwapInNewVersion(scope)) return false;
+  const auto data =
+      base::MakeRefCounted<PersistedData>(scope, global.GetPrefService(), /*activity=*/nullptr);
+  if (!ImportLegacyUpdaters(global, *data) || !SwapInNewVersion(scope)) return false;
+  // The updater must be registered, or no application is updated. After a recovery it isn't.
+  if (!data->IsRegistered(kUpdaterAppId))
+    data->RegisterApp({.app_id = kUpdaterAppId, .version = GetUpdaterVersion()});
   global.SetActiveVersion(GetUpdaterVersion());
   global.SetSwapping(false);
   if (!PrefsCommitPendingWrites(global.GetPrefService())) return false;
