@@ -5,6 +5,7 @@
 #include "base/files/file_util.h"
 #include "base/values/json_writer.h"
 #include "lumet/updater/process_tests/updater_fixture.h"
+#include "lumet/updater/util/app_id.h"
 #include "lumet/updater/util/paths.h"
 #include "testing/eventually.h"
 #include "testing/output.h"
@@ -100,8 +101,17 @@ TEST_P(InstallTest, AsksNoServerOfflineOrBeforeTheLicenceIsAccepted) {
                 .exit_code,
             0);
   EXPECT_EQ(machine->Wake().exit_code, 0);
+  EXPECT_EQ(machine->RunUpdater(machine->Current(), {"--recover"}).exit_code, 0);
+  ASSERT_EQ(machine->RunUpdater(machine->MakeBundle("11.0"), {"--update"}).exit_code, 0);
+  EXPECT_EQ(machine->Wake().exit_code, 0);
   EXPECT_EQ(Pref("eula_required"), "true");
   EXPECT_THAT(machine->server().http().requests(), IsEmpty());
+
+  // Once the licence is accepted, the new version is tested, and becomes the active one.
+  EXPECT_EQ(machine->RunUpdater(machine->Current(), {"--install=appguid=notes"}).exit_code, 0);
+  machine->PublishApp(kQualificationAppId, "0.2");
+  for (int wake = 0; wake < 2; ++wake) EXPECT_EQ(machine->Wake().exit_code, 0);
+  EXPECT_EQ(machine->CurrentVersion(), "11.0");
 }
 
 TEST_P(InstallTest, FailedInstallerIsNoSuccessAndTheUpdaterLeaves) {

@@ -92,7 +92,9 @@ void WriteBack(UpdaterScope scope, base::Value::Dict records, bool forgets_the_r
   if (!prefs) return;
   const auto data = base::MakeRefCounted<PersistedData>(scope, prefs->GetPrefService(), nullptr);
   for (const auto [id, record] : CollectRecords(*data)) records.Set(id, record.Clone());
+  const bool is_eula_required = data->GetEulaRequired();
   if (forgets_the_rest) prefs->Clear();
+  data->SetEulaRequired(is_eula_required);
   for (const auto [id, record] : records) {
     data->PutRecord(id, record.GetDict().Clone());
     data->NoteApp(id);

@@ -14,8 +14,9 @@ namespace updater {
 // keeps its registered version. If it has none, it is registered as out of date.
 //
 // If this process fails or is killed, there is still an updater, the old or the new one, with its
-// hourly job. The global prefs still contain the applications' records. Everything else in the
-// prefs is deleted once the new version is installed.
+// hourly job. The global prefs still contain the applications' records, and whether a user has to
+// accept the license agreement. Everything else in the prefs is deleted once the new version is
+// installed.
 //
 // Exit codes:
 // - 1 if the global prefs can't be opened

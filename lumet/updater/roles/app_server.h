@@ -34,6 +34,8 @@ namespace updater {
 // - If the link "Current" doesn't point to the active version, the active version repeats the steps
 //   by which it became active. Until then, older versions aren't deleted.
 // - A candidate that fails its test is deleted if a newer version is installed.
+// - If the updater was installed with "--eularequired", candidates aren't tested until a user has
+//   accepted the license agreement.
 //
 // A process goes through these steps:
 // 1. It publishes the port of its service. If another process has published that port already, this
