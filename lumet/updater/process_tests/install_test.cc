@@ -80,17 +80,27 @@ TEST_P(InstallTest, LeavesTheActiveVersionInCharge) {
   EXPECT_THAT(RegisteredApps(), ElementsAre("mail 1.0", "notes 1.0", "paint 1.0"));
 }
 
-// An upgrade of the distribution may remove a library that the active version needs. Then its
-// program can't start any more.
-TEST_P(InstallTest, TakesThePlaceOfAVersionThatMissesALibrary) {
+TEST_P(InstallTest, TakesThePlaceOfAVersionThatCannotBeStarted) {
+  constexpr struct {
+    const char* what;
+    const char* change;  // Changes the program "$0" of the active version.
+    const char* next;    // The version that is installed after that.
+  } kCases[] = {
+      // An upgrade of the distribution may remove a library that the program needs. Then the
+      // dynamic linker ends the program with this exit code.
+      {"a library is missing", R"(printf '#!/bin/sh\nexit 127' > "$0")", "9.0"},
+      {"the program is damaged", R"(truncate --size=1M "$0")", "8.0"}};
   InstallWithNotes();
-  ChangeProgram(machine->InstallPath("10.0").Append(GetExecutableRelativePath()),
-                "#!/bin/sh\nexit 127");
   // The test fails if anything waits for this timeout.
   machine->settings().Set("connection_timeout_ms", 600'000);
-  EXPECT_EQ(machine->RunUpdater(machine->MakeBundle("9.0"), {"--install"}).exit_code, 0);
-  EXPECT_EQ(machine->CurrentVersion(), "9.0");
-  EXPECT_THAT(RegisteredApps(), ElementsAre("notes 1.0"));
+  for (const auto& [what, change, next] : kCases) {
+    SCOPED_TRACE(what);
+    const std::string program = machine->Current().Append(GetExecutableRelativePath()).value();
+    ASSERT_EQ(machine->Run({"/bin/sh", "-c", change, program}).exit_code, 0);
+    EXPECT_EQ(machine->RunUpdater(machine->MakeBundle(next), {"--install"}).exit_code, 0);
+    EXPECT_EQ(machine->CurrentVersion(), next);
+    EXPECT_THAT(RegisteredApps(), ElementsAre("notes 1.0"));
+  }
 }
 
 TEST_P(InstallTest, AsksNoServerOfflineOrBeforeTheLicenceIsAccepted) {

@@ -1,6 +1,7 @@
 #include "lumet/updater/util/installed_versions.h"
 
 #include <algorithm>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -24,7 +25,10 @@ int RunSelfTest(const std::vector<std::string>& command) {
   constexpr base::TimeDelta kTimeout = base::Seconds(10);
   const base::Process test = base::LaunchProcess(command, {.new_process_group = true});
   if (!test.IsValid()) return -1;
-  return base::WaitForGroupLeader(test, base::TimeTicks::Now() + kTimeout).value_or(-1);
+  const std::optional<int> exit_code =
+      base::WaitForGroupLeader(test, base::TimeTicks::Now() + kTimeout);
+  // `WaitForGroupLeader` returns -1 if a signal has ended the program.
+  return exit_code == -1 ? kCannotBeLoaded : exit_code.value_or(-1);
 }
 
 }  // namespace

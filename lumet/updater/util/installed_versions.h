@@ -17,8 +17,11 @@ bool IsInstalledBesides(UpdaterScope scope, const base::Version& version);
 // Logs the reason if not.
 bool VerifyUpdaterSignature(const base::FilePath& bundle);
 
-// The exit code that `TestUpdater` returns if the dynamic linker doesn't find a library of the
-// program. This happens to old versions of the updater after an upgrade of the Linux distribution.
+// The exit code that `TestUpdater` returns if the program doesn't work any more, for one of these
+// reasons:
+// - The dynamic linker doesn't find a library of the program. This happens to old versions of the
+//   updater after an upgrade of the Linux distribution.
+// - A signal has ended the program. This happens if its file is damaged.
 inline constexpr int kCannotBeLoaded = 127;
 
 // These functions run the program with "--test" to find out whether it can be started. They return
