@@ -4,6 +4,7 @@
 
 #include "base/files/file_util.h"
 #include "base/values/json_writer.h"
+#include "lumet/updater/process_tests/disk_stepper.h"
 #include "lumet/updater/process_tests/updater_fixture.h"
 #include "lumet/updater/util/app_id.h"
 #include "lumet/updater/util/paths.h"
@@ -101,6 +102,35 @@ TEST_P(InstallTest, TakesThePlaceOfAVersionThatCannotBeStarted) {
     EXPECT_EQ(machine->CurrentVersion(), next);
     EXPECT_THAT(RegisteredApps(), ElementsAre("notes 1.0"));
   }
+}
+
+TEST_P(InstallTest, WaitsForAnUninstallerThatWouldDeleteItsVersionToo) {
+  if (!DiskStepper::IsAvailable()) GTEST_SKIP() << "System calls can't be held here";
+  InstallWithNotes();
+  const Texts install = machine->UpdaterCommand(machine->MakeBundle("11.0"), {"--install"});
+  const base::FilePath old = machine->InstallPath("10.0").Append(GetExecutableRelativePath());
+  DiskStepper uninstall(*machine, machine->UpdaterCommand(machine->Current(), {"--uninstall"}));
+  while (base::PathExists(old)) ASSERT_TRUE(uninstall.Next());
+  const ScratchMachine::Running running = machine->Start(install);
+  EXPECT_TRUE(Says(running, "CreateGlobalPrefsInternal"));
+  while (uninstall.Next()) continue;
+  EXPECT_EQ(ScratchMachine::Finish(running).exit_code, 0);
+  EXPECT_EQ(machine->CurrentVersion(), "11.0");
+}
+
+TEST_P(InstallTest, DoesNotMindIfTheActiveVersionIsUninstalledWhileItIsRepaired) {
+  if (!IsSystem()) GTEST_SKIP() << "Only bundles of the System scope are repaired";
+  if (!DiskStepper::IsAvailable()) GTEST_SKIP() << "System calls can't be held here";
+  InstallWithNotes();
+  const base::FilePath old = machine->InstallPath("10.0");
+  const std::string launcher = old.Append(GetLauncherRelativePath()).value();
+  ASSERT_EQ(machine->Run({"/bin/chmod", "0755", launcher}).exit_code, 0);
+  DiskStepper install(*machine,
+                      machine->UpdaterCommand(machine->MakeBundle("11.0"), {"--install"}));
+  while (const std::optional<DiskStepper::Step> step = install.Next())
+    if (step->place.starts_with(old.value() + "/")) base::DeletePathRecursively(old);
+  EXPECT_EQ(ScratchMachine::Finish(install.program()).exit_code, 0);
+  EXPECT_EQ(machine->CurrentVersion(), "11.0");
 }
 
 TEST_P(InstallTest, AsksNoServerOfflineOrBeforeTheLicenceIsAccepted) {

@@ -7,6 +7,7 @@
 
 #include "base/diagnostics/command_line.h"
 #include "base/diagnostics/logging.h"
+#include "base/files/file_util.h"
 #include "base/functional/bind.h"
 #include "base/task/bind_post_task.h"
 #include "base/task/thread_pool.h"
@@ -39,6 +40,10 @@ const base::CommandLine& ThisCommandLine() { return *base::CommandLine::ForCurre
 base::scoped_refptr<base::SequencedTaskRunner> NewSequence() {
   return base::ThreadPool::CreateSequencedTaskRunner({base::MayBlock()});
 }
+
+// Waits until no uninstaller is at work. Otherwise the uninstaller would also delete the version
+// that this process installs. An uninstaller has the global prefs open until it has finished.
+void WaitForUninstaller(UpdaterScope scope) { CreateGlobalPrefsInternal(scope); }
 
 // Stores in the prefs that this version is the active one, and sets "swapping". When the background
 // process of this version starts, it finds "swapping" set, and completes the change (see
@@ -92,6 +97,8 @@ class AppInstall final : public App {
     const ActiveVersion active = ReadActiveVersion(updater_scope());
     if (active.program.empty()) return 0;
     const int error = RepairVersion(updater_scope(), active.version);
+    // An uninstaller may just have deleted the active version. Then there is nothing to repair.
+    if (!base::PathExists(active.program)) return 0;
     has_dead_active_version_ =
         error == kErrorFailedToPrepareBundle ||
         (error == 0 && TestUpdater(updater_scope(), active.program) == kCannotBeLoaded);
@@ -117,8 +124,12 @@ class AppInstall final : public App {
       VLOG(1) << "Active version: " << version.GetString();
       if (version >= base::Version(GetUpdaterVersion())) return RepairInstallation();
     }
-    InstallCandidate(updater_scope(),
-                     base::BindOnce(&AppInstall::InstallCandidateDone, this, version.IsValid()));
+    base::OnceClosure install =
+        base::BindOnce(&InstallCandidate, updater_scope(),
+                       base::BindOnce(&AppInstall::InstallCandidateDone, this, version.IsValid()));
+    if (version.IsValid()) return std::move(install).Run();
+    NewSequence()->PostTaskAndReply(FROM_HERE, base::BindOnce(&WaitForUninstaller, updater_scope()),
+                                    std::move(install));
   }
 
   // Creates the hourly job again if it is missing. The active version's background process does
