@@ -20,10 +20,11 @@ using update_client::ServiceError;
 // the installers of a killed background process have exited and their locks have become free.
 constexpr base::TimeDelta kPause = base::Milliseconds(100);
 
-bool IsGone(const base::FilePath& place) {
-  if (place.empty()) return false;
+// Returns false if the application has been deleted, or if its disk can't be reached any more.
+bool IsThere(const base::FilePath& place) {
+  if (place.empty()) return true;
   const std::optional<AppSight> app = LookForApp(place);
-  return app && app->is_gone;
+  return app && !app->is_gone;
 }
 
 }  // namespace
@@ -143,8 +144,8 @@ std::optional<AppLocks::LockOrError> AppLocks::Try(Waiting& waiting) const {
     return refuse("a newer version came meanwhile", Categorize(ServiceError::kCancelled));
   // An application with the version 0.0.0.0 hasn't been installed yet, so it can't be deleted.
   if (change.needs_app && change.registered > base::Version(kNullVersion) &&
-      IsGone(data_->GetExistenceCheckerPath(change.app_id))) {
-    return refuse("it has been deleted", Categorize(ServiceError::kCancelled));
+      !IsThere(data_->GetExistenceCheckerPath(change.app_id))) {
+    return refuse("it has been deleted or can't be reached", Categorize(ServiceError::kCancelled));
   }
   return lock;
 }

@@ -31,8 +31,8 @@ namespace updater {
 //
 // - The installer has waited for longer than `patience`. Then the error is `kInstallerTimedOut`.
 // - The installer was cancelled, a newer version has been installed meanwhile, the application that
-//   it should update has been deleted, or `StopWaiting` was called. Then the error is
-//   `ServiceError::kCancelled`.
+//   it should update has been deleted or can't be reached any more, or `StopWaiting` was called.
+//   Then the error is `ServiceError::kCancelled`.
 //
 // Use this object on the sequence of the prefs. Add it as an observer to each update client that
 // installs applications.

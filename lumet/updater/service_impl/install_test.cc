@@ -158,6 +158,10 @@ TEST_F(InstallTest, InstallsTheSameVersionAgainAndChangesLittleOfTheRegistration
   request.ap = "beta";
   request.install_id = "id";
   request.existence_checker_path = Path("elsewhere");
+  // An installation goes on even if somebody deletes the application during the download.
+  server.Observe([&](const testing::HttpRequest& request) {
+    if (request.method == "GET") base::DeleteFile(Path("notes"));
+  });
   for (const std::string client_data : {"the client's", ""}) {
     Call install;
     StartInstall(request, install, client_data, "index");

@@ -124,18 +124,28 @@ TEST_F(UpdateTest, UpdatesARegisteredApplicationAndKeepsTheOutcome) {
 
 TEST_F(UpdateTest, DoesNotBringBackWhatWasDeletedDuringTheDownload) {
   Start();
-  for (const std::string version : {"1.0", "0.0.0.0"}) {
-    SCOPED_TRACE(version);
-    const base::FilePath app = Put(Path("notes"), "");
-    Register(kNotes, version, app);
-    Publish(kNotes, "2.0", R"(echo new > "$2")");
+  const struct {
+    const char* id;
+    const char* version;
+    bool is_unclear;  // The application's folder becomes a symbolic link that leads to itself.
+    State last_state;
+  } kCases[] = {{"deleted", "1.0", false, State::kUpdateError},
+                {"unreachable", "1.0", true, State::kUpdateError},
+                {"never.installed", "0.0.0.0", false, State::kUpdated}};
+  for (const auto& [id, version, is_unclear, last_state] : kCases) {
+    SCOPED_TRACE(id);
+    const base::FilePath folder = Path(id), app = Put(folder.Append("app"), "");
+    Register(id, version, app);
+    const base::FilePath mark = Path(std::string("installed.") + id);
+    Publish(id, "2.0", "touch '" + mark.value() + "'");
     server.Observe([&](const testing::HttpRequest& request) {
-      if (request.method == "GET") base::DeleteFile(app);
+      if (request.method != "GET") return;
+      base::DeletePathRecursively(folder);
+      if (!is_unclear) return;
+      EXPECT_EQ(symlink(id, folder.value().c_str()), 0);
     });
-    const bool was_installed = version == "1.0";
-    EXPECT_EQ(Update(kNotes).last_state().state,
-              was_installed ? State::kUpdateError : State::kUpdated);
-    EXPECT_EQ(base::PathExists(app), !was_installed);
+    EXPECT_EQ(Update(id).last_state().state, last_state);
+    EXPECT_EQ(base::PathExists(mark), last_state == State::kUpdated);
   }
 }
 
