@@ -31,6 +31,7 @@ struct Draft {
   PropertyLocation ap;
   PropertyLocation brand;
   base::FilePath existence_checker_path;
+  bool may_be_installed = true;  // False if policies only allow updates of what is installed.
   base::RepeatingCallback<bool()> usage_stats_consent;
   Installer::TakeLockCallback take_lock;
 };
@@ -86,13 +87,12 @@ Draft MakeDraft(const Configurator& config, const ComponentOptions& options,
     component.required_key_hash.assign(hash->begin(), hash->end());
   ApplyPolicies(*config.PolicyServiceRef(), options, component);
   ApplyOptions(options, component);
-  if (!options.is_install() && !IsInstalled(data, id) && IsInstallRefused(config, id))
-    component.updates_enabled = false;
   return {.component = std::move(component),
           .version = {data.GetProductVersionPath(id), data.GetProductVersionKey(id)},
           .ap = {data.GetAPPath(id), data.GetAPKey(id)},
           .brand = {data.GetBrandPath(id), kBrandKey},
           .existence_checker_path = data.GetExistenceCheckerPath(id),
+          .may_be_installed = options.is_install() || !IsInstallRefused(config, id),
           .usage_stats_consent = MakeUsageStatsConsent(config, id),
           .take_lock =
               config.app_locks().ForEngine(id,
@@ -109,12 +109,18 @@ ZnxComponent MakeZnxComponent(UpdaterScope scope, const std::string& client_inst
   if (!component.version.IsValid()) component.version = base::Version(kNullVersion);
   component.ap = LookupString(draft.ap, component.ap);
   component.brand = LookupString(draft.brand, component.brand);
+  const base::FilePath& place = draft.existence_checker_path;
+  const std::optional<AppSight> app = place.empty() ? AppSight{.is_gone = true} : LookForApp(place);
+  // If a background process was killed during an installation, there is a record with the version
+  // 0.0.0.0. An update would complete the installation, but policies may forbid that now.
+  const bool is_installed =
+      component.version > base::Version(kNullVersion) || !app || !app->is_gone;
+  if (!is_installed && !draft.may_be_installed) component.updates_enabled = false;
   // If the application can't be reached at the moment, for example because its disk isn't mounted,
   // it gets no installer and can't be updated. The update server is asked nevertheless: if there is
   // an update, the caller gets an error. Otherwise the caller would believe that the application is
   // up to date.
-  const base::FilePath& place = draft.existence_checker_path;
-  if (!place.empty() && !LookForApp(place)) return component;
+  if (!app) return component;
   component.installer = base::MakeRefCounted<Installer>(
       AppInstallInfo{scope, component.app_id, component.ap, component.lang, component.brand,
                      component.version, place},
@@ -165,12 +171,6 @@ bool IsUpdateRefused(std::optional<int> update_policy, UpdateService_Priority pr
 bool IsInstallRefused(const Configurator& config, const std::string& app_id) {
   const std::optional<int> policy = config.PolicyServiceRef()->GetAppInstallPolicy(app_id);
   return policy == kPolicyDisabled || (policy == kPolicySystemInstallsOnly && config.IsUserScope());
-}
-
-bool IsInstalled(const PersistedData& data, const std::string& app_id) {
-  return data.IsRegistered(app_id) &&
-         (data.GetProductVersion(app_id) > base::Version(kNullVersion) ||
-          !data.GetExistenceCheckerPath(app_id).empty());
 }
 
 base::RepeatingCallback<bool()> MakeUsageStatsConsent(const Configurator& config,

@@ -56,11 +56,6 @@ bool IsUpdateRefused(std::optional<int> update_policy, UpdateService_Priority pr
 // Returns whether policies forbid installing the application in the updater's scope.
 bool IsInstallRefused(const Configurator& config, const std::string& app_id);
 
-// Returns whether an application is completely installed. If a background process was killed during
-// an installation, there is a record with version 0.0.0.0 and without a path. The next update then
-// completes the installation.
-bool IsInstalled(const PersistedData& data, const std::string& app_id);
-
 // Returns a function that tells the installer of `app_id` whether usage statistics are allowed. For
 // all applications other than the updater and the enterprise companion, the function always returns
 // false. The function is thread-safe and may block.

@@ -48,6 +48,15 @@ class ForcedInstalls : public base::RefCounted<ForcedInstalls> {
   base::OnceClosure done_;
 };
 
+// Returns whether an application is completely installed. If a background process was killed during
+// an installation, there is a record with version 0.0.0.0 and without a path. The next update would
+// complete the installation, but policies may forbid updates.
+bool IsInstalled(const PersistedData& data, const std::string& app_id) {
+  return data.IsRegistered(app_id) &&
+         (data.GetProductVersion(app_id) > base::Version(kNullVersion) ||
+          !data.GetExistenceCheckerPath(app_id).empty());
+}
+
 }  // namespace
 
 void UpdateServiceImplImpl::RunPeriodicTasks(base::OnceClosure callback) {

@@ -191,7 +191,7 @@ TEST_F(PeriodicTasksTest, SeeToItThatAMachineThatIsToEnrolHasTheCompanion) {
     return server.checks().size();
   };
   const auto installs_by_next_server = [&] {
-    Start(R"({"update_default":0})");
+    Start(R"({"install_default":0, "update_default":0})");
     Register(kUpdaterAppId, GetUpdaterVersion());
     return installs_after_two_fetches();
   };

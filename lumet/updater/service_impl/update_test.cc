@@ -363,13 +363,21 @@ TEST_F(UpdateTest, AsksTheServerOnlyWherePolicyAllows) {
 // forbidden the installation.
 TEST_F(UpdateTest, CompletesNoInstallationThatPolicyForbids) {
   Start(R"({"install_default":0})");
-  Register("unfinished", "0.0.0.0");
-  Register("installed", "1.0");
-  for (const char* id : {"unfinished", "installed"}) {
+  const struct {
+    const char* id;
+    const char* version;
+    base::FilePath place;
+    const char* version_afterwards;
+  } kCases[] = {{"unfinished", "0.0.0.0", base::FilePath(), "0.0.0.0"},
+                {"deleted.and.unfinished", "0.0.0.0", Path("gone"), "0.0.0.0"},
+                {"installed", "1.0", base::FilePath(), "2.0"},
+                {"installed.without.version", "0.0.0.0", Put(Path("app"), ""), "2.0"}};
+  for (const auto& [id, version, place, version_afterwards] : kCases) {
+    Register(id, version, place);
     Publish(id, "2.0");
     Update(id);
+    EXPECT_EQ(VersionOf(id), version_afterwards) << id;
   }
-  EXPECT_EQ(VersionOf("unfinished") + " " + VersionOf("installed"), "0.0.0.0 2.0");
 }
 
 TEST_F(UpdateTest, PassesOnWhatTheEngineSaysOfAnApplication) {
