@@ -318,6 +318,16 @@ TEST_F(InstallTest, PolicyCanKeepInstallsToTheSystemScope) {
   }
 }
 
+TEST_F(InstallTest, AUsersUpdaterForgetsThePlaceOfWhatBelongsToRoot) {
+  config = MakeConfigurator(CreateLocalPrefs(UpdaterScope::kUser), UpdaterScope::kUser);
+  service = MakeUpdateService(config, Migration());
+  ASSERT_EQ(Register("notes", "1.0", base::FilePath("/tmp")), kRegistrationSuccess);
+  Call install;
+  StartInstaller("notes", "exit 0", "", install);
+  EXPECT_EQ(install.Wait(), Result::kSuccess);
+  EXPECT_EQ(data().GetExistenceCheckerPath("notes"), base::FilePath());
+}
+
 // A background process was killed, but its installer is still running, and has moved the
 // application away for a moment. If the next background process believed that the application was
 // deleted, it could even uninstall the updater.
@@ -326,6 +336,11 @@ TEST_F(InstallTest, ThePeriodicTasksKeepWhatAKilledServersInstallerHasMovedAway)
   Register("notes", "1.0", Path("moved away"));
   std::unique_ptr<AppLock> lock = AppLock::TryTake(scope(), "notes");
   RunPeriodicTasks();
+  EXPECT_EQ(VersionOf("notes"), "1.0");
+  config->app_locks().StopWaiting();
+  Call install;
+  StartInstaller("notes", "exit 0", "", install);
+  EXPECT_EQ(install.Wait(), Result::kInstallFailed);
   EXPECT_EQ(VersionOf("notes"), "1.0");
   lock = nullptr;
   RunPeriodicTasks();
@@ -499,14 +514,17 @@ TEST_F(InstallTest, AFailedInstallKeepsWhatAnInstallerHasInstalledMeanwhile) {
   Publish("notes", "2.0");
   server.SpoilNextDownload(testing::Fault::kHeldMidway);
   Call online, offline;
-  StartInstall(Request("notes"), online);
+  RegistrationRequest request = Request("notes");
+  request.ap = "beta";
+  request.existence_checker_path = Path("not.there.yet");
+  StartInstall(request, online);
   while (online.last_state().state != State::kDownloading) RunFor(base::Milliseconds(5));
   StartInstaller("Notes", "exit 0", R"({"installer_version":"1.0"})", offline);
   EXPECT_EQ(offline.Wait(), Result::kSuccess);
   service->CancelInstalls("notes");
   online.Wait();
   EXPECT_EQ(online.last_state().state, State::kUpdateError);
-  EXPECT_EQ(VersionOf("notes"), "1.0");
+  EXPECT_EQ(VersionOf("notes") + " " + data().GetAP("notes"), "1.0 beta");
 }
 
 // The scripts of these tests record when they start and end. A script runs until the file "go.NAME"
@@ -655,15 +673,25 @@ TEST_F(LockedAppTest, WaitingEndsAfterTheTimeoutOrWhenTheProcessHasToExit) {
   EXPECT_TRUE(take(config->app_locks()).has_value());
 }
 
-TEST_F(InstallTest, PutsBackWhatWaitedForAVersion) {
+// The first application waits for a version, the second one for its installation, and the third one
+// was deleted.
+TEST_F(InstallTest, AFailureLeavesTheRegistrationAsItWas) {
   Start();
-  Register("notes", "", Path("notes"));
-  Publish("notes", "2.0", "exit 1");
-  Call install;
-  StartInstall(Request("notes"), install);
-  install.Wait();
-  EXPECT_FALSE(data().IsRegistered("notes"));
-  EXPECT_EQ(data().GetExistenceCheckerPath("notes"), Path("notes"));
+  for (const std::string version : {"", "0.0.0.0", "1.0"}) {
+    const std::string id = "notes" + version;
+    RegistrationRequest request = Request(id);
+    request.version = version;
+    request.ap = "beta";
+    request.existence_checker_path = Path("notes");
+    ASSERT_EQ(Register(request), kRegistrationSuccess);
+    Publish(id, "2.0", "exit 1");
+    Call install;
+    StartInstall(Request(id), install);
+    install.Wait();
+    EXPECT_EQ(VersionOf(id), version.empty() ? "invalid" : version);
+    EXPECT_EQ(data().GetAP(id), "beta") << version;
+    EXPECT_EQ(data().GetExistenceCheckerPath(id), Path("notes")) << version;
+  }
 }
 
 }  // namespace

@@ -8,6 +8,7 @@
 #include "lumet/updater/installer/app_lock.h"
 #include "lumet/updater/maintenance/remove_uninstalled_apps_task.h"
 #include "lumet/updater/service_impl/refusals.h"
+#include "lumet/updater/util/version.h"
 
 namespace updater {
 
@@ -35,8 +36,12 @@ bool RunningInstall::IsAllowed() {
 // If the application has been deleted, its record still contains the version that was installed.
 // The update server would offer nothing newer, and the application wouldn't be installed again.
 void RunningInstall::ForgetDeletedApp() {
+  // An application with the version 0.0.0.0, or without a version, hasn't been installed yet. An
+  // `Install` call may be downloading it at the moment, and still needs the record.
+  if (persisted_data().GetProductVersion(app_id_) <= base::Version(kNullVersion)) return;
   const base::ScopedAllowBlocking allow_blocking;
-  // Another installer may have moved the application away for a moment. It holds the lock.
+  // Another installer may have moved the application away for a moment. Then that installer holds
+  // the lock.
   const std::unique_ptr<AppLock> lock = AppLock::TryTake(config_->scope(), app_id_);
   const base::FilePath place = persisted_data().GetExistenceCheckerPath(app_id_);
   const std::optional<UninstallReason> reason = GetUninstallPingReason(config_->scope(), place);

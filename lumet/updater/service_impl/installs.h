@@ -56,9 +56,8 @@ class RunningInstall : public base::RefCounted<RunningInstall> {
   virtual void WaitUntilAppIsFree() = 0;
 
   // Returns whether policies allow the installation. If they don't, completes the call with an
-  // error.
+  // error. If they do, also removes the application's record if the application was deleted.
   bool IsAllowed();
-  void ForgetDeletedApp();
   void ReportProgress(int percent);
   void Complete(UpdateService_Result result) { std::move(observer_.on_result).Run(result); }
 
@@ -70,6 +69,8 @@ class RunningInstall : public base::RefCounted<RunningInstall> {
   Observer observer_;
 
  private:
+  void ForgetDeletedApp();
+
   base::WeakPtrFactory<RunningInstall> weak_factory_{this};
 };
 

@@ -1,3 +1,4 @@
+#include <optional>
 #include <utility>
 
 #include "base/diagnostics/logging.h"
@@ -70,16 +71,20 @@ class OnlineInstall final : public RunningInstall {
       return Refuse(app_id_, MakeInstallFailure(kInstallerTimedOut).error,
                     Result::kUpdateInProgress, std::move(observer_));
     }
+    // `IsAllowed` removes the record of a deleted application. If the installation fails, the
+    // record is restored. The application may only be missing because a process was killed while it
+    // replaced the bundle, and the hourly job restores the bundles of registered applications.
+    std::optional<base::Value::Dict> old_record = persisted_data().GetRecord(app_id_);
     if (!IsAllowed()) return;
-    Register();
+    Register(std::move(old_record));
     Run();
   }
 
-  void Register() {
+  void Register(std::optional<base::Value::Dict> old_record) {
     if (persisted_data().IsRegistered(app_id_))
       return persisted_data().RegisterApp(PartForReinstall(registration_));
     take_record_back_ = base::BindOnce(&PersistedData::PutRecord, config_->UpdaterPersistedData(),
-                                       app_id_, persisted_data().GetRecord(app_id_));
+                                       app_id_, std::move(old_record));
     persisted_data().RegisterApp(registration_);
   }
 
