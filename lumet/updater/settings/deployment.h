@@ -10,11 +10,11 @@ namespace updater {
 // All addresses must begin with "https://".
 //
 // To build the updater for your own servers, copy deployment.cc, change the values, and pass the
-// path of the copy to CMake as TARVEL_DEPLOYMENT. Keys and hashes are hexadecimal numbers, which
-// these commands print:
+// path of the copy to CMake as TARVEL_DEPLOYMENT. Keys and hashes are hexadecimal numbers. If
+// key.pem is the private key, these commands print its public key, and the hash of that:
 //
-//   openssl pkey -pubin -in key.pem -outform DER | xxd -p -c 0             (a key)
-//   openssl pkey -pubin -in key.pem -outform DER | sha256sum               (its hash)
+//   openssl pkey -in key.pem -pubout -outform DER | od -An -v -tx1 | tr -d ' \n'
+//   openssl pkey -in key.pem -pubout -outform DER | sha256sum | cut -d ' ' -f 1
 struct Deployment {
   const char* update_url;
   const char* browser_update_url;

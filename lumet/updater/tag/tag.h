@@ -7,7 +7,7 @@
 #include <string_view>
 #include <vector>
 
-// The tag is a text on the command line that tells the updater which applications to install, and
+// The tag is a text on the command line that tells the updater which application to install, and
 // with which options:
 //
 //   --install='appguid=com.example.notes&ap=beta&installerdata=%7B%7D&brand=ACME'
@@ -19,7 +19,7 @@
 //   control characters, which must be encoded.
 // - "appguid" gives the ID of an application. The pairs that follow describe this application, up
 //   to the next "appguid". If an ID occurs again later, the pairs after it describe the same
-//   application.
+//   application. Of several applications, only the first one is installed.
 // - If a name is repeated, the last value is used.
 //
 // A tag can contain secrets, so the tag's text and its install data are never logged. The event
