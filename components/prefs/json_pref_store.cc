@@ -181,8 +181,9 @@ void JsonPrefStore::SchedulePendingLossyWrites() {
 
 void JsonPrefStore::CommitPendingWrite(base::OnceClosure reply, base::OnceClosure done) {
   if (has_lossy_changes_ || writer_.HasPendingWrite()) writer_.WriteNow();
-  // At shutdown, the task runner refuses tasks and destroys them. A copy of each callback is kept
-  // here, so that it can run on this sequence instead.
+  // At shutdown, the task runner refuses tasks. It never runs or destroys them, so a refused
+  // callback would be lost. Therefore only a copy of each callback is posted. If the copy is
+  // refused, the callback runs on this sequence instead.
   if (done) {
     const base::RepeatingClosure task = base::BarrierClosure(1, std::move(done));
     if (!file_task_runner_->PostTask(FROM_HERE, task)) task.Run();

@@ -107,14 +107,6 @@ void RepairLegacyShims(UpdaterScope scope) {
   InstallLegacyShims(scope);
 }
 
-// Returns whether a user still has to accept the license agreement. Reads the file of the global
-// prefs without waiting for their lock, like `ReadActiveVersion`.
-bool IsEulaRequired(UpdaterScope scope) {
-  const std::optional<base::Value::Dict> prefs =
-      prefs::ReadPrefFile(GetInstallDirectory(scope)->Append(kPrefsFileName));
-  return prefs && prefs->FindBool("eula_required").value_or(false);
-}
-
 // Begins new log files if the current ones have grown too large. Usually this happens at the start
 // of a process. But any user can keep this process running by calling it again and again, and each
 // call is logged. So the process has to do it later as well, or the logs would fill the disk.
@@ -237,7 +229,7 @@ class AppServer final : public App {
   FirstTask FirstTaskOfCandidate() {
     // The test would send requests to the update server. So it has to wait until a user has
     // accepted the license agreement. Until then, each hourly job starts this process again.
-    if (IsEulaRequired(updater_scope())) return Serve(MakeInactiveInternalService());
+    if (active_.needs_eula) return Serve(MakeInactiveInternalService());
     base::scoped_refptr<LocalPrefs> local = CreateLocalPrefs(updater_scope());
     if (!local) return FailWith(kErrorNoPrefs);
     Configure(local);

@@ -17,6 +17,9 @@
 //   an older one         MakeInactiveUpdateService   MakeInactiveInternalService
 //   a newer one          MakeInactiveUpdateService   MakeQualifyingInternalService
 //
+// A newer version offers `MakeInactiveInternalService` until a user has accepted the license
+// agreement.
+//
 // A service must be used on the sequence that created it, and needs a thread pool. The services
 // know nothing of IPC: the stubs in lumet/updater/ipc offer them to other processes.
 namespace updater {

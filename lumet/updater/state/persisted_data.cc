@@ -19,7 +19,6 @@ using update_client::kPersistedDataPreference;
 // Never rename a key or change the meaning of its value: older and newer versions of the updater
 // use the same prefs files.
 constexpr char kHadApps[] = "had_apps";
-constexpr char kEulaRequired[] = "eula_required";
 constexpr char kNextLoggingAttemptTime[] = "next_logging_attempt_time";
 constexpr char kLastChecked[] = "last_checked";
 constexpr char kLastStarted[] = "last_started";

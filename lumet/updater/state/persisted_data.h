@@ -21,6 +21,9 @@ namespace updater {
 // in one update check, which the update server may refuse if it is too large.
 inline constexpr size_t kMaxAppTextSize = 1024;
 
+// The pref behind `PersistedData::GetEulaRequired`.
+inline constexpr char kEulaRequired[] = "eula_required";
+
 // A cookie from the event-logging server. The updater returns it with the next upload.
 struct RemoteLoggingCookie {
   bool operator==(const RemoteLoggingCookie&) const = default;

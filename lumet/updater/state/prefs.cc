@@ -266,7 +266,8 @@ ActiveVersion ReadActiveVersion(UpdaterScope scope) {
           .program = program,
           .is_settled = !values->FindBool(kSwapping).value_or(false) &&
                         base::MakeAbsoluteFilePath(*GetCurrentLinkPath(scope)) ==
-                            base::MakeAbsoluteFilePath(home)};
+                            base::MakeAbsoluteFilePath(home),
+          .needs_eula = values->FindBool(kEulaRequired).value_or(false)};
 }
 
 }  // namespace updater

@@ -133,6 +133,8 @@ struct ActiveVersion {
   // False while another version becomes the active version. Also false if the link "Current"
   // doesn't point to the active version.
   bool is_settled = false;
+  // Whether a user must accept a license agreement before the updater may use the network.
+  bool needs_eula = false;
 };
 
 // Reads the prefs file without waiting for the lock. This is safe, since the file is always
