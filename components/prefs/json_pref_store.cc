@@ -28,15 +28,6 @@ std::string HistogramSuffix(const base::FilePath& path) {
   return std::ranges::count(kKnown, name) ? name : std::string();
 }
 
-PrefReadError SetAside(const base::FilePath& path, const std::string& reason) {
-  const base::FilePath backup = path.ReplaceExtension("bad");
-  const bool again = base::PathExists(backup);
-  LOG(ERROR) << "Renaming " << path << " to " << backup
-             << ", since it isn't valid JSON: " << reason;
-  PLOG_IF(ERROR, !base::Move(path, backup)) << "Cannot move " << path;
-  return again ? PrefReadError::kNotJsonAgain : PrefReadError::kNotJson;
-}
-
 PrefReadError ReadValues(const base::FilePath& path, base::Value::Dict& values,
                          std::string& reason) {
   int error = 0;
@@ -63,6 +54,16 @@ std::optional<base::Value::Dict> ReadPrefFile(const base::FilePath& path) {
   std::string reason;
   if (ReadValues(path, values, reason) != PrefReadError::kNone) return std::nullopt;
   return values;
+}
+
+bool SetPrefFileAside(const base::FilePath& path, std::string_view reason) {
+  const base::FilePath backup = path.ReplaceExtension("bad");
+  const bool is_replaced = base::PathExists(backup);
+  LOG(ERROR) << "Renaming " << path << " to " << backup << ", since it " << reason;
+  // A directory has to be deleted first, because `Move` can't replace it by a file.
+  const bool is_moved = base::DeletePathRecursively(backup) && base::Move(path, backup);
+  PLOG_IF(ERROR, !is_moved) << "Cannot move " << path;
+  return is_replaced;
 }
 
 struct JsonPrefStore::ReadResult {
@@ -96,7 +97,9 @@ JsonPrefStore::ReadResult JsonPrefStore::ReadFile(const base::FilePath& path) {
   ReadResult result;
   std::string reason;
   result.error = ReadValues(path, result.values, reason);
-  if (result.error == PrefReadError::kNotJson) result.error = SetAside(path, reason);
+  if (result.error == PrefReadError::kNotJson &&
+      SetPrefFileAside(path, "isn't valid JSON: " + reason))
+    result.error = PrefReadError::kNotJsonAgain;
   result.directory_exists = base::DirectoryExists(path.DirName());
   return result;
 }

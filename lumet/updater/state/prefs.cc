@@ -90,16 +90,6 @@ bool IsDamaged(const base::FilePath& file, prefs::PrefReadError error) {
          (error == prefs::PrefReadError::kUnreadable && ReadCopy(file.DirName()));
 }
 
-// Renames a damaged prefs file to "prefs.bad". `JsonPrefStore` does this only if the file isn't
-// valid JSON. If the file can't be read, or is valid JSON but not an object, `JsonPrefStore` would
-// fail in the same way at each later attempt.
-void SetAside(const base::FilePath& file) {
-  const base::FilePath backup = file.ReplaceExtension("bad");
-  LOG(ERROR) << file << " becomes " << backup << ": it can't be read, or holds no object";
-  const bool is_moved = base::DeletePathRecursively(backup) && base::Move(file, backup);
-  PLOG_IF(ERROR, !is_moved) << "Cannot move " << file;
-}
-
 std::optional<UpdaterPrefs::Store> OpenStore(
     UpdaterScope scope, const base::FilePath& directory,
     const base::scoped_refptr<prefs::PrefRegistry>& registry, base::TimeTicks deadline) {
@@ -119,7 +109,10 @@ std::optional<UpdaterPrefs::Store> OpenStore(
     // Logs this only once, since the loop can run thousands of times.
     if (base::IsNewInLog(file.value()))
       VLOG(1) << "pref service init failed: " << static_cast<int>(status);
-    if (IsDamaged(file, store->read_error())) SetAside(file);
+    // `JsonPrefStore` itself renames the file only if it isn't valid JSON. Otherwise the store
+    // would fail in the same way at each later attempt.
+    if (IsDamaged(file, store->read_error()))
+      prefs::SetPrefFileAside(file, "can't be read, or holds no object");
     base::PlatformThread::Sleep(kOpenRetryInterval);
   } while (base::TimeTicks::Now() < deadline);
   LOG(ERROR) << "Cannot read " << file;

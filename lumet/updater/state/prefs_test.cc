@@ -154,11 +154,18 @@ TEST_F(PrefsTest, BeginAnewAfterADamagedFile) {
 
 TEST_F(PrefsTest, BeginAnewWhereADirectoryIsInTheirWay) {
   Put(InstallPath("prefs.json/file"), "");
-  const auto prefs = CreateGlobalPrefsInternal(scope());
+  auto prefs = CreateGlobalPrefsInternal(scope());
   ASSERT_TRUE(prefs);
   prefs->SetActiveVersion("2");
   EXPECT_TRUE(PrefsCommitPendingWrites(prefs->GetPrefService()));
   EXPECT_EQ(Read(InstallPath("prefs.json")), R"({"active_version":"2"})");
+  prefs = nullptr;
+  base::TaskEnvironment::Flush();
+
+  // The directory is now at the path "prefs.bad", to which the next damaged file is renamed.
+  Put(InstallPath("prefs.json"), "{");
+  EXPECT_TRUE(CreateGlobalPrefsInternal(scope()));
+  EXPECT_EQ(Read(InstallPath("prefs.bad")), "{");
 }
 
 TEST_F(PrefsTest, WithoutADirectoryThereAreNoneAndTheLockIsFree) {
