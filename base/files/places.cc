@@ -70,15 +70,16 @@ bool CreatePrivateDirectory(const FilePath& path) {
   return false;
 }
 
-// Returns whether another user controls what lies at `path`. A user who could once write to the
-// directory above it may have created a folder there, or mounted a FUSE file system. Such a file
-// system can deny root access, or claim that all of its files belong to root. So `IsOnUsersDisk`
-// and EACCES are checked too.
-bool BelongsToAnotherUser(const FilePath& path) {
+// Returns whether something other than a directory of this user lies at `path`. Another user who
+// could once write to the directory above it may have created a folder there, or mounted a FUSE
+// file system. Such a file system can deny root access, or claim that all of its files belong to
+// root. So `IsOnUsersDisk` and EACCES are checked too.
+bool IsObstructed(const FilePath& path) {
   const ScopedFD entry(open(path.value().c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC));
-  if (entry.is_valid() && IsOnUsersDisk(entry.get())) return true;
+  if (!entry.is_valid()) return errno == EACCES;
   struct stat info;
-  return File::Lstat(path, &info) == 0 ? info.st_uid != geteuid() : errno == EACCES;
+  return IsOnUsersDisk(entry.get()) || File::Fstat(entry.get(), &info) != 0 ||
+         !S_ISDIR(info.st_mode) || info.st_uid != geteuid();
 }
 
 // Unmounts all file systems that are mounted at `path`. Then moves what lies at `path` into a new
@@ -95,7 +96,7 @@ bool MoveAside(const FilePath& path) {
     errno = error;
     return false;
   }
-  LOG(WARNING) << "Moved " << path << ", which another user controlled, to " << aside;
+  LOG(WARNING) << "Moved " << path << ", which wasn't a directory of this user, to " << aside;
   return true;
 }
 
@@ -108,12 +109,17 @@ FilePath PrivateTempDir() {
   errno = ENOENT;
   if (caches.empty()) return FilePath();
   const bool has_caches = is_root ? CreateReadableDirectory(caches) : CreateDirectory(caches);
-  const FilePath directory = caches.Append("com.tarvel.TemporaryItems");
-  if (has_caches && (!BelongsToAnotherUser(directory) || MoveAside(directory)) &&
-      CreatePrivateDirectory(directory)) {
-    return directory;
+  // The second name is for overlay file systems, which containers and live systems use. There,
+  // another user's directory can't always be renamed. Root doesn't take that directory over either:
+  // the user may have opened subdirectories, and could still create files in them.
+  for (const char* const name : {"com.tarvel.TemporaryItems", "com.tarvel.TemporaryItems.2"}) {
+    const FilePath directory = caches.Append(name);
+    if (has_caches && (!IsObstructed(directory) || MoveAside(directory)) &&
+        CreatePrivateDirectory(directory)) {
+      return directory;
+    }
   }
-  PLOG(ERROR) << "Cannot create the folder for temporary files, " << directory;
+  PLOG(ERROR) << "Cannot create a folder for temporary files in " << caches;
   return FilePath();
 }
 

@@ -49,8 +49,22 @@ TEST_CHILD(TempDirBelowMachineRoot) {
     const testing::SilentDisk disk(path, testing::SilentDisk::Requests::kAllButClosing);
     return !disk.is_mounted() || is_private();
   };
+  // On an overlay file system, a directory of the lower file system can't be renamed.
+  const auto put_overlay = [&] {
+    const FilePath caches = path.DirName(), upper = root.Append("upper"),
+                   work = root.Append("work");
+    const std::string options =
+        "lowerdir=" + caches.value() + ",upperdir=" + upper.value() + ",workdir=" + work.value();
+    if (lchown(path.value().c_str(), 1, 1) != 0 || !CreateDirectory(upper) ||
+        !CreateDirectory(work) ||
+        mount("overlay", caches.value().c_str(), "overlay", 0, options.c_str()) != 0) {
+      return true;
+    }
+    const bool is_roots = is_private() && info.st_uid == 0 && is_private();
+    return umount2(caches.value().c_str(), MNT_DETACH) == 0 && is_roots;
+  };
   return works && is_mended(0775) && is_mended(0500) && makes_room() && put_mount() && serve() &&
-                 put_link() && makes_room()
+                 put_link() && is_private() && put_overlay()
              ? 0
              : 1;
 }
