@@ -56,9 +56,7 @@ class ZnxCacheImpl {
   explicit ZnxCacheImpl(const std::optional<base::FilePath>& directory) {
     if (!directory) return;
     directory_ = *directory;
-    // Missing parent directories aren't created: if they are missing, the program may just have
-    // been uninstalled.
-    mkdir(directory_.value().c_str(), 0700);
+    CreateDirectory();
     metadata_ = ReadMetadata(directory_.Append(kMetadataFile));
     if (!metadata_->values().FindDict(kHashesKey))
       metadata_->SetValue(kHashesKey, base::Value::Dict());
@@ -94,7 +92,7 @@ class ZnxCacheImpl {
     if (package == target) return target;
 
     RemoveAll(app_id);
-    if (!base::CreateDirectory(directory_)) return CacheError::kCacheDirectoryFailed;
+    if (!CreateDirectory()) return CacheError::kCacheDirectoryFailed;
     if (!base::Move(package, target)) return CacheError::kCacheMoveFailed;
     DeleteDownloadDirectory(package.DirName());
 
@@ -118,6 +116,12 @@ class ZnxCacheImpl {
   }
 
  private:
+  // Doesn't create missing parent directories: if they are missing, the program may just have been
+  // uninstalled.
+  bool CreateDirectory() const {
+    return mkdir(directory_.value().c_str(), 0700) == 0 || base::DirectoryExists(directory_);
+  }
+
   base::Value::Dict& hashes() { return metadata_->GetMutableValue(kHashesKey)->GetDict(); }
 
   void MatchFilesWithMetadata() {

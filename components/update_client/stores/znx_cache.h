@@ -34,8 +34,9 @@ class ZnxCache : public base::RefCountedThreadSafe<ZnxCache> {
   // The ids are in lower case.
   using HashesByAppId = std::multimap<std::string, std::string>;
 
-  // Creates the directory, and deletes all files in it that aren't known packages. Without a
-  // directory nothing is cached, and `GetByHash` and `Put` return `kCacheDisabled`.
+  // Creates the directory, but no missing parent directories, and deletes all files in it that
+  // aren't known packages. Without a directory nothing is cached, and `GetByHash` and `Put` return
+  // `kCacheDisabled`.
   explicit ZnxCache(std::optional<base::FilePath> directory);
 
   void ListHashesByAppId(base::OnceCallback<void(HashesByAppId)> callback) const;
@@ -46,7 +47,8 @@ class ZnxCache : public base::RefCountedThreadSafe<ZnxCache> {
 
   // Moves a package into the cache, where it replaces the application's previous package, and
   // returns its new path. Also deletes the directory from which the package came, if that directory
-  // is now empty. If `Put` fails, the package stays where it was.
+  // is now empty. If `Put` fails, the package stays where it was. `Put` fails if the parent of the
+  // cache's directory doesn't exist any more, for example because the program has been uninstalled.
   void Put(const base::FilePath& package, const std::string& app_id, const std::string& hash,
            PathCallback callback);
 

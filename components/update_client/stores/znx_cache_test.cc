@@ -146,6 +146,14 @@ TEST_F(ZnxCacheTest, SaysWhyItKeepsNothing) {
   Open();
   EXPECT_EQ(Put("notes", "1", HashOf("1")), PathOrError(CacheError::kCacheDirectoryFailed));
   EXPECT_EQ(Read("download/package"), "1");
+
+  // The program that uses the cache is uninstalled. Nothing of its directory may come back.
+  ASSERT_TRUE(base::CreateDirectory(Path("program")));
+  cache_ = base::MakeRefCounted<ZnxCache>(Path("program/cache"));
+  ListHashes();
+  ASSERT_TRUE(base::DeletePathRecursively(Path("program")));
+  EXPECT_EQ(Put("notes", "1", HashOf("1")), PathOrError(CacheError::kCacheDirectoryFailed));
+  EXPECT_FALSE(base::PathExists(Path("program")));
 }
 
 }  // namespace

@@ -14,6 +14,7 @@
 
 #include "base/diagnostics/log_limit.h"
 #include "base/diagnostics/logging.h"
+#include "base/files/file_util.h"
 #include "base/strings/string_number_conversions.h"
 #include "base/strings/string_util.h"
 #include "crypto/secure_hash.h"
@@ -25,9 +26,19 @@ namespace {
 constexpr char kForScripts[] = ".scripts";
 constexpr long kLongestLock = 30 * 60;  // In seconds.
 
+// Opens the folder for lock files, and creates it if it doesn't exist.
+//
+// In the User scope, it lies in the install directory. This function doesn't create that directory:
+// if it is missing, the updater may just have been uninstalled. In the System scope, the folder
+// lies in "/run", which is empty after each start of the machine.
 base::ScopedFD OpenFolder(UpdaterScope scope) {
   const std::optional<base::FilePath> folder = GetAppLocksDirectory(scope);
-  if (!folder || !CreateDirectoryForScope(scope, *folder)) return {};
+  if (!folder) return {};
+  if (scope == UpdaterScope::kSystem) {
+    base::CreateReadableDirectory(*folder);
+  } else {
+    mkdir(folder->value().c_str(), 0700);
+  }
   return base::ScopedFD(
       open(folder->value().c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
 }

@@ -48,7 +48,10 @@ TEST_CHILD(Server) {
 
 class AppLockTest : public testing::FileFixture {
  protected:
-  AppLockTest() { base::SetMachineRootForTests(Path("")); }
+  AppLockTest() {
+    base::SetMachineRootForTests(Path(""));
+    CreateInstallDirectory(Scope());
+  }
 
   void SetScript(const std::string& commands) {
     ASSERT_TRUE(base::CreateDirectory(Path("source")));
@@ -178,6 +181,13 @@ TEST_F(AppLockTest, IsOutOfOthersReach) {
   // Applications can be updated even if the folder for the lock files can't be created.
   ASSERT_TRUE(base::DeletePathRecursively(Folder()) && base::WriteFile(Folder(), ""));
   EXPECT_TRUE(TryTake("paint"));
+}
+
+TEST_F(AppLockTest, BringsNoUninstalledUpdaterBack) {
+  const base::FilePath directory = *GetInstallDirectory(UpdaterScope::kUser);
+  ASSERT_TRUE(base::DeletePathRecursively(directory));
+  EXPECT_TRUE(AppLock::TryTake(UpdaterScope::kUser, "notes"));
+  EXPECT_FALSE(base::PathExists(directory));
 }
 
 }  // namespace
