@@ -2,20 +2,19 @@
 
 #include <fcntl.h>
 #include <limits.h>
-#include <signal.h>
+#include <sched.h>
+#include <sys/mount.h>
 #include <sys/stat.h>
-#include <sys/syscall.h>
 #include <unistd.h>
 
-#include <algorithm>
 #include <optional>
 #include <string>
 #include <vector>
 
 #include "base/core/scoped_fd.h"
+#include "base/diagnostics/check_error.h"
 #include "base/diagnostics/logging.h"
 #include "base/files/directory_reader.h"
-#include "base/files/file_enumerator.h"
 #include "base/files/file_util.h"
 #include "base/files/places.h"
 #include "base/files/users_disks.h"
@@ -37,52 +36,6 @@ base::FilePath TargetOf(int directory, const base::FilePath& name) {
   char target[PATH_MAX];
   const ssize_t length = readlinkat(directory, name.value().c_str(), target, sizeof(target));
   return base::FilePath(std::string(target, length > 0 ? static_cast<size_t>(length) : 0));
-}
-
-// Returns whether the working directory or an open file of a process is `library` or lies below it.
-// `process` is a descriptor of the folder of the process in /proc.
-bool UsesLibrary(int process, const base::FilePath& library) {
-  const auto is_there = [&](const base::FilePath& place) {
-    return place == library || library.IsParent(place);
-  };
-  if (is_there(TargetOf(process, base::FilePath("cwd")))) return true;
-  base::DirectoryReader files(process, "fd", /*follows_link=*/false);
-  int count = 0;
-  while (const char* const file = files.IsValid() ? files.Next() : nullptr) {
-    // A process can have a million open files. Looking at all of them would take seconds, and a
-    // user could start many such processes. So a process with very many open files counts as one
-    // that uses "Library".
-    constexpr int kMostFiles = 1000;
-    if (is_there(TargetOf(files.fd(), base::FilePath(file))) || ++count > kMostFiles) return true;
-  }
-  return false;
-}
-
-// Kills each `fusermount` that is about to mount something in `library`, and returns whether there
-// was one.
-//
-// `fusermount` is set-user-id root, and mounts file systems for ordinary users. It enters the
-// folder where the user wants to mount, checks that the folder belongs to the user, and then mounts
-// the file system. A user can stop `fusermount` after the check, and let it continue when root owns
-// the folder again. So a user could still mount a file system on root's folder. The same is
-// possible with a file: a file system can also be mounted on a file, which `fusermount` then opens
-// instead of entering a folder.
-bool KillRunningFusermounts(const base::FilePath& library) {
-  bool has_killed_any = false;
-  base::FileEnumerator(base::FilePath("/proc"), /*recursive=*/false,
-                       base::FileEnumerator::NAMES_ONLY, "[0-9]*")
-      .ForEach([&](const base::FilePath& folder) {
-        // The process may end at any moment, and another process may get its id. This descriptor
-        // never refers to that other process, so the signal can't reach it.
-        const base::ScopedFD process(
-            open(folder.value().c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
-        const base::FilePath program = TargetOf(process.get(), base::FilePath("exe"));
-        if (program.BaseName().value().starts_with("fusermount") &&
-            UsesLibrary(process.get(), library)) {
-          has_killed_any |= syscall(SYS_pidfd_send_signal, process.get(), SIGKILL, nullptr, 0) == 0;
-        }
-      });
-  return has_killed_any;
 }
 
 // Takes the right to write to `entry` from everybody but root, and adds the permission bits
@@ -147,14 +100,30 @@ void TakeGroup(const base::FilePath& place) {
 }
 
 // Makes root the owner of the global prefs. Doesn't replace the file by a copy: a background
-// process may write to the prefs while they are copied, and the copy would lack this change.
+// process may be writing to the prefs while they are copied, and the copy would lack this change.
 //
 // The previous owner may still have the file open, and could change it later. So the file gets the
 // sticky bit, which tells the next process that opens the prefs to replace the file.
-void TakeOverPrefs(const TreeEntry& entry) {
-  const bool is_done = fchownat(entry.fd.get(), "", 0, 0, AT_EMPTY_PATH) == 0 &&
-                       chmod(entry.ProcPath().c_str(), S_ISVTX | 0644) == 0;
+//
+// The previous owner can create another hard link until the file belongs to root. They would then
+// have a file of root's in a folder of their own, and could still write to it. So if there is such
+// a link, the function gives the file back with its old group and mode, and returns false. The
+// caller then has to replace the file by a copy.
+bool TakeOverPrefs(const TreeEntry& entry) {
+  struct stat old, now;
+  const auto set = [&](uid_t owner, gid_t group, mode_t mode) {
+    return fchownat(entry.fd.get(), "", owner, group, AT_EMPTY_PATH) == 0 &&
+           chmod(entry.ProcPath().c_str(), mode) == 0;
+  };
+  // The links are counted after the mode has changed, since everybody who can write to a file can
+  // also link it.
+  const bool is_done = fstat(entry.fd.get(), &old) == 0 && set(0, 0, S_ISVTX | 0644) &&
+                       fstat(entry.fd.get(), &now) == 0;
   PLOG_IF(ERROR, !is_done) << "Cannot take over " << entry.CurrentPath();
+  // There is no link left if a background process has just replaced the file by a new one.
+  if (!is_done || now.st_nlink <= 1) return true;
+  set(old.st_uid, old.st_gid, old.st_mode & 0777);
+  return false;
 }
 
 // Replaces a file in the install directory by a copy that belongs to root. Called for files that
@@ -190,8 +159,9 @@ void ReplaceFile(const TreeEntry& entry, const base::FilePath& place, int64_t& b
   // test again.
   if (is_of_version && (is_prefs || names.back() == kPrefsCopyName)) return Delete(place);
   if (is_prefs && names.size() == 1 && S_ISREG(entry.mode) && entry.name_count == 1 &&
-      base::GetFileSize(base::FilePath(entry.ProcPath())).value_or(kMostData) < kMostData) {
-    return TakeOverPrefs(entry);
+      base::GetFileSize(base::FilePath(entry.ProcPath())).value_or(kMostData) < kMostData &&
+      TakeOverPrefs(entry)) {
+    return;
   }
 
   std::string content;
@@ -265,9 +235,10 @@ std::vector<ProtectedPath> GetProtectedPaths(const base::FilePath& library) {
   };
 }
 
-void ReclaimAll(const base::FilePath& library, const std::vector<ProtectedPath>& paths) {
+void ReclaimAll(const base::FilePath& library) {
   constexpr UpdaterScope scope = UpdaterScope::kSystem;
-  for (const auto& [place, rights] : paths) ReclaimPath(library, place, rights);
+  for (const auto& [place, rights] : GetProtectedPaths(library))
+    ReclaimPath(library, place, rights);
   const base::FilePath directory = *GetInstallDirectory(scope);
   int64_t bytes_left = 1 << 30;  // The updater's own files need far less.
   if (const std::optional<TreeEntry> entry = WalkTo(directory); entry && S_ISDIR(entry->mode))
@@ -279,38 +250,48 @@ void ReclaimAll(const base::FilePath& library, const std::vector<ProtectedPath>&
   if (is_lost && base::PathExists(*GetCurrentLinkPath(scope))) InstallLegacyShims(scope);
 }
 
+// A thread that calls `ReclaimAll`. It has a mount namespace of its own: a copy of all mounts that
+// no other process can change. Otherwise a user could mount file systems on their folders again and
+// again, and so keep `ReclaimAll` from ever reaching the folders themselves.
+class ReclaimingThread final : public base::PlatformThread::Delegate {
+ public:
+  explicit ReclaimingThread(const base::FilePath& library) : library_(library) {}
+  ~ReclaimingThread() override = default;
+
+  void Run() {
+    base::PlatformThreadHandle thread;
+    PCHECK(base::PlatformThread::CreateWithType(/*stack_size=*/0, this, &thread,
+                                                base::ThreadType::kDefault));
+    base::PlatformThread::Join(thread);
+  }
+
+ private:
+  void ThreadMain() override {
+    // This fails in a container that may not mount anything. Such a container can't unmount the
+    // file systems of users either.
+    const bool has_own_mounts =
+        unshare(CLONE_NEWNS) == 0 && mount("", "/", "", MS_REC | MS_PRIVATE, nullptr) == 0;
+    base::UnmountUsersDisks(library_);
+    // The owner of a folder can rename it at any time, and so hide a file system in it from
+    // `UnmountUsersDisks`. `ReclaimAll` makes root the owner, and then the file system is found.
+    do {
+      ReclaimAll(library_);
+    } while (has_own_mounts && !base::UnmountUsersDisks(library_).empty());
+  }
+
+  const base::FilePath library_;
+};
+
 }  // namespace
 
 void ReclaimFolders(UpdaterScope scope) {
   if (scope != UpdaterScope::kSystem) return;
   const base::FilePath library = *GetLibraryDirectory(scope);
-  const std::vector<ProtectedPath> paths = GetProtectedPaths(library);
-  // Returns whether a file system at `disk` has hidden a protected path, or a part of the install
-  // directory. The steps below are repeated only in that case. Otherwise a user who owns another
-  // folder in "Library" could mount file systems there again and again, and keep this function busy
-  // for ever.
-  const auto covers_protected_path = [&](const base::FilePath& disk) {
-    return GetInstallDirectory(scope)->IsParent(disk) ||
-           std::ranges::any_of(paths, [&](const ProtectedPath& path) {
-             return disk == path.place || disk.IsParent(path.place);
-           });
-  };
-  const auto has_unmounted = [&] {
-    const std::vector<base::FilePath> disks = base::UnmountUsersDisks(library);
-    for (const base::FilePath& disk : disks)
-      LOG(WARNING) << "Unmounted what a user's program served at " << disk;
-    return std::ranges::any_of(disks, covers_protected_path);
-  };
-  // Until a folder belongs to root again, its owner can mount another file system there. So these
-  // steps are repeated until no new file system is found.
-  do {
-    while (has_unmounted()) KillRunningFusermounts(library);
-    ReclaimAll(library, paths);
-    // A killed `fusermount` may still finish the system call that mounts its file system. So this
-    // loop waits until the process is gone, and `has_unmounted` finds that file system below.
-    for (int i = 0; i < 10 && KillRunningFusermounts(library); ++i)
-      base::PlatformThread::Sleep(base::Milliseconds(10));
-  } while (has_unmounted());
+  ReclaimingThread(library).Run();
+  // Unmounts the file systems for all other processes, too. Users can't mount new ones in folders
+  // that belong to root now.
+  for (const base::FilePath& disk : base::UnmountUsersDisks(library))
+    LOG(WARNING) << "Unmounted what a user's program served at " << disk;
 }
 
 }  // namespace updater

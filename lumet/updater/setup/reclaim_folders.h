@@ -19,8 +19,7 @@ namespace updater {
 //
 // 1. It unmounts every FUSE file system that an ordinary user has mounted at "/Library" or in a
 //    folder below. The user's program that serves the file system can claim that everything belongs
-//    to root, or never respond. The function also kills each `fusermount` that is about to mount
-//    another FUSE file system there.
+//    to root, or never respond.
 // 2. It goes from "/Library" down to each folder in which root runs programs or creates files. On
 //    the way, it makes root the owner of other users' folders, and deletes other users' links and
 //    files. It takes the right to write from everybody but root.
@@ -39,11 +38,18 @@ namespace updater {
 //      versions' prefs
 //      pipes, other links     are deleted
 //
-// 4. If a user has mounted another file system in the meantime, the function begins again.
+// The function takes these steps on a thread with a mount namespace of its own, where users can't
+// mount anything. Then it unmounts the users' file systems for all other processes, too.
 //
 // What the caller may rely on afterwards: only root can replace or change anything in these
 // folders. But the bundles may still contain what others have put there. So the caller must call
 // `ReclaimVersions` before it runs an installed program.
+//
+// A user who has owned a folder can still mount one more file system there for each `fusermount`
+// that they have stopped half-way. `fusermount` is set-user-id root and mounts file systems for
+// ordinary users. It first checks that the folder belongs to the user, and then mounts the file
+// system. If the user stops it after the check, it can mount the file system at any later time. The
+// next process that calls this function unmounts that again.
 //
 // Failures are only logged. The function can't help if another user owns a folder above "/Library":
 // that user can still replace the whole folder "/Library".

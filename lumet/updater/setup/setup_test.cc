@@ -7,6 +7,8 @@
 
 #include <algorithm>
 #include <list>
+#include <optional>
+#include <thread>
 
 #include "base/files/file_util.h"
 #include "base/strings/string_number_conversions.h"
@@ -342,18 +344,6 @@ TEST_P(SetupTest, BelievesNoDiskOfAUsersAndWaitsForNone) {
   ASSERT_EQ(Run(machine->MakeBundle("10.0"), "--install=appguid=notes"), 0);
   const base::FilePath package = machine->MakeBundle("10.0");
   machine->PublishApp("notes", "2.0");
-  // These two processes stand in for `fusermount`, which is about to mount a user's file systems on
-  // a folder and on a file. The user may have stopped `fusermount`, and could let it continue when
-  // the folder and the file belong to root again. So the updater must kill both processes.
-  const std::string mounter = machine->Path("fusermount").value();
-  ASSERT_TRUE(base::CopyFile(base::FilePath("/bin/sleep"), base::FilePath(mounter)) &&
-              base::SetPosixFilePermissions(base::FilePath(mounter), 0755));
-  const ScratchMachine::Running mounting[] = {
-      machine->Start({"/bin/sh", "-ec", "cd \"$1\"; exec \"$0\" 1000", mounter,
-                      machine->LibraryPath("").value()}),
-      machine->Start({"/bin/sh", "-ec", "exec \"$0\" 1000 3>>\"$1\"", mounter,
-                      machine->InstallPath("prefs.json").value()})};
-  ASSERT_TRUE(testing::Eventually([&] { return machine->Processes().size() == 2; }));
   {
     const SilentDisk inner(machine->InstallPath("10.0"), SilentDisk::Requests::kTaken);
     const SilentDisk caches(machine->LibraryPath("Caches"), SilentDisk::Requests::kAllButClosing);
@@ -363,8 +353,24 @@ TEST_P(SetupTest, BelievesNoDiskOfAUsersAndWaitsForNone) {
     EXPECT_EQ(Run(package, "--install=appguid=notes"), 0);
   }
   EXPECT_EQ(machine->AppVersion("notes"), "2.0");
-  for (const ScratchMachine::Running& mounter_of_user : mounting)
-    EXPECT_EQ(ScratchMachine::Finish(mounter_of_user).exit_code, -1);
+}
+
+// A user may mount file systems faster than the updater can take over the folders where this is
+// possible. The updater must not wait until the user stops.
+TEST_P(SetupTest, EndsAlthoughAUserKeepsMountingDisks) {
+  if (!IsSystem()) return;  // In the User scope, root has nothing to lose.
+  ASSERT_EQ(Run(machine->MakeBundle("10.0"), "--install"), 0);
+  const auto keep_mounting = [&](std::stop_token stop, const std::string& name) {
+    std::optional<testing::SilentDisk> disks[10];
+    for (size_t i = 0; !stop.stop_requested(); i = (i + 1) % std::size(disks)) {
+      const base::FilePath folder = machine->InstallPath(name + base::NumberToString(i));
+      mkdir(folder.value().c_str(), 0755);
+      disks[i].emplace(folder, testing::SilentDisk::Requests::kAllButClosing);
+    }
+  };
+  std::list<std::jthread> mounters;
+  for (const char* const name : {"a", "b", "c", "d"}) mounters.emplace_back(keep_mounting, name);
+  EXPECT_EQ(Run(machine->Current(), "--test"), 0);
 }
 
 TEST_P(SetupTest, UninstallLeavesNothingAlsoWhereLittleWas) {
