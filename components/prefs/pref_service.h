@@ -60,8 +60,8 @@ class PrefService final : private JsonPrefStore::Observer {
 
   PrefInitializationStatus GetInitializationStatus() const;
   // Calls `callback` once, when the next read of the store has finished. `succeeded` is false if
-  // the directory of the file doesn't exist. Once a read has failed in this way, `callback` is never
-  // called.
+  // the directory of the file doesn't exist. Once a read has failed in this way, `callback` is
+  // never called.
   void AddPrefInitObserver(base::OnceCallback<void(bool succeeded)> callback);
 
   // Returns the stored value. If there is none, or if its type isn't the registered one, returns
