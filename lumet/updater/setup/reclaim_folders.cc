@@ -267,16 +267,18 @@ class ReclaimingThread final : public base::PlatformThread::Delegate {
 
  private:
   void ThreadMain() override {
-    // This fails in a container that may not mount anything. Such a container can't unmount the
-    // file systems of users either.
+    // This fails in a container that may not mount anything, and in a chroot whose root directory
+    // isn't a mount point. Then users can still mount file systems again and again, so the loop
+    // below has to end after a few rounds.
     const bool has_own_mounts =
         unshare(CLONE_NEWNS) == 0 && mount("", "/", "", MS_REC | MS_PRIVATE, nullptr) == 0;
     base::UnmountUsersDisks(library_);
     // The owner of a folder can rename it at any time, and so hide a file system in it from
     // `UnmountUsersDisks`. `ReclaimAll` makes root the owner, and then the file system is found.
+    int rounds = 0;
     do {
       ReclaimAll(library_);
-    } while (has_own_mounts && !base::UnmountUsersDisks(library_).empty());
+    } while (!base::UnmountUsersDisks(library_).empty() && (has_own_mounts || ++rounds < 10));
   }
 
   const base::FilePath library_;
