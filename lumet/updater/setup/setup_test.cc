@@ -2,6 +2,7 @@
 
 #include "lumet/updater/setup/setup.h"
 
+#include <sched.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -359,6 +360,9 @@ TEST_P(SetupTest, BelievesNoDiskOfAUsersAndWaitsForNone) {
 // possible. The updater must not wait until the user stops.
 TEST_P(SetupTest, EndsAlthoughAUserKeepsMountingDisks) {
   if (!IsSystem()) return;  // In the User scope, root has nothing to lose.
+  // On machines with systemd, a new mount also appears in the mount namespaces of other processes.
+  if (unshare(CLONE_NEWNS) != 0 || mount("", "/", "", MS_REC | MS_SHARED, nullptr) != 0)
+    GTEST_SKIP() << "Nothing may be mounted here.";
   ASSERT_EQ(Run(machine->MakeBundle("10.0"), "--install"), 0);
   const auto keep_mounting = [&](std::stop_token stop, const std::string& name) {
     std::optional<testing::SilentDisk> disks[10];
