@@ -72,14 +72,13 @@ bool CreatePrivateDirectory(const FilePath& path) {
 
 // Returns whether something other than a directory of this user lies at `path`. Another user who
 // could once write to the directory above it may have created a folder there, or mounted a FUSE
-// file system. Such a file system can deny root access, or claim that all of its files belong to
-// root. So `IsOnUsersDisk` and EACCES are checked too.
+// file system. Such a file system can deny root access, so that `Fstat` fails, or claim that all of
+// its files belong to root.
 bool IsObstructed(const FilePath& path) {
   const ScopedFD entry(open(path.value().c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC));
-  if (!entry.is_valid()) return errno == EACCES;
   struct stat info;
-  return IsOnUsersDisk(entry.get()) || File::Fstat(entry.get(), &info) != 0 ||
-         !S_ISDIR(info.st_mode) || info.st_uid != geteuid();
+  return entry.is_valid() && (IsOnUsersDisk(entry.get()) || File::Fstat(entry.get(), &info) != 0 ||
+                              !S_ISDIR(info.st_mode) || info.st_uid != geteuid());
 }
 
 // Unmounts all file systems that are mounted at `path`. Then moves what lies at `path` into a new

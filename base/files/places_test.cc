@@ -29,7 +29,7 @@ TEST_CHILD(TempDirBelowMachineRoot) {
     return GetTempDir(&path) && File::Lstat(path, &info) == 0 && (info.st_mode & 0777) == 0700;
   };
   const bool works = is_private() && is_private() &&
-                     path.DirName() == root.Append("Library/Caches") &&
+                     path == root.Append("Library/Caches/com.tarvel.TemporaryItems") &&
                      GetPosixFilePermissions(root.Append("Library"), &mode) && mode == 0755;
   const auto is_mended = [&](mode_t changed) {
     return chmod(path.value().c_str(), changed) == 0 && is_private();
@@ -46,8 +46,9 @@ TEST_CHILD(TempDirBelowMachineRoot) {
     return mount("none", path.value().c_str(), "tmpfs", 0, "") != 0 || makes_room();
   };
   const auto serve = [&] {
-    const testing::SilentDisk disk(path, testing::SilentDisk::Requests::kAllButClosing);
-    return !disk.is_mounted() || is_private();
+    const FilePath place = path;
+    const testing::SilentDisk disk(place, testing::SilentDisk::Requests::kAllButClosing);
+    return !disk.is_mounted() || (is_private() && path == place);
   };
   // On an overlay file system, a directory of the lower file system can't be renamed.
   const auto put_overlay = [&] {
