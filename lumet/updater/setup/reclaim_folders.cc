@@ -122,7 +122,9 @@ bool TakeOverPrefs(const TreeEntry& entry) {
   PLOG_IF(ERROR, !is_done) << "Cannot take over " << entry.CurrentPath();
   // There is no link left if a background process has just replaced the file by a new one.
   if (!is_done || now.st_nlink <= 1) return true;
-  set(old.st_uid, old.st_gid, old.st_mode & 0777);
+  // Uses the owner and mode from `entry`, since another process of root may have taken the file
+  // over before `old` was read.
+  set(entry.owner, old.st_gid, entry.mode & 0777);
   return false;
 }
 
