@@ -41,9 +41,9 @@ enum class PrefReadError : int32_t {
 // `JsonPrefStore::ReadPrefs` would return an error. Changes nothing on the disk. Blocks.
 std::optional<base::Value::Dict> ReadPrefFile(const base::FilePath& path);
 
-// Renames a file that a `JsonPrefStore` can't use, or a directory at its path: "prefs.json" becomes
-// "prefs.bad". Replaces what was at that path before, even if it is a directory, and returns
-// whether there was anything. Logs `reason`, for example "holds no object". Blocks.
+// Renames "prefs.json" to "prefs.bad", because a `JsonPrefStore` can't use it. "prefs.json" may
+// also be a directory. Deletes an older "prefs.bad", even if that is a directory, and returns
+// whether there was one. Logs `reason`, for example "holds no object". Blocks.
 bool SetPrefFileAside(const base::FilePath& path, std::string_view reason);
 
 // Tells when a change is written to the file.

@@ -30,7 +30,8 @@ constexpr long kLongestLock = 30 * 60;  // In seconds.
 //
 // In the User scope, it lies in the install directory. This function doesn't create that directory:
 // if it is missing, the updater may just have been uninstalled. In the System scope, the folder
-// lies in "/run", which is empty after each start of the machine.
+// lies in "/run", which is empty after each start of the machine. So the folders above it are
+// created, too.
 base::ScopedFD OpenFolder(UpdaterScope scope) {
   const std::optional<base::FilePath> folder = GetAppLocksDirectory(scope);
   if (!folder) return {};

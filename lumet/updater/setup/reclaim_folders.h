@@ -39,7 +39,9 @@ namespace updater {
 //      pipes, other links     are deleted
 //
 // The function takes these steps on a thread with a mount namespace of its own, where users can't
-// mount anything. Then it unmounts the users' file systems for all other processes, too.
+// mount anything. Then it unmounts the users' file systems for all other processes, too. Some
+// containers and chroots don't allow such a namespace. There, users can still mount file systems in
+// the meantime, so the function repeats its steps up to ten times.
 //
 // What the caller may rely on afterwards: only root can replace or change anything in these
 // folders. But the bundles may still contain what others have put there. So the caller must call

@@ -109,8 +109,8 @@ std::optional<UpdaterPrefs::Store> OpenStore(
     // Logs this only once, since the loop can run thousands of times.
     if (base::IsNewInLog(file.value()))
       VLOG(1) << "pref service init failed: " << static_cast<int>(status);
-    // `JsonPrefStore` itself renames the file only if it isn't valid JSON. Otherwise the store
-    // would fail in the same way at each later attempt.
+    // `JsonPrefStore` itself renames only a file that isn't valid JSON. Any other damaged file has
+    // to be renamed here, because each later attempt to read it would fail as well.
     if (IsDamaged(file, store->read_error()))
       prefs::SetPrefFileAside(file, "can't be read, or holds no object");
     base::PlatformThread::Sleep(kOpenRetryInterval);
