@@ -12,6 +12,7 @@
 #include <algorithm>
 #include <string>
 #include <string_view>
+#include <utility>
 
 #include "base/core/scoped_fd.h"
 #include "base/diagnostics/logging.h"
@@ -79,6 +80,25 @@ std::string MountOf(int fd) {
   return result == 0 ? NumberToString(uint64_t{info.stx_mnt_id}) : "";
 }
 
+// Opens the first user's disk on the path `place`, which lies below `top`. Normally that is the
+// disk mounted at `place` itself. Looks up no name on the disk, because the program that serves it
+// might never answer. Returns an invalid descriptor if no user's disk is on the path.
+ScopedFD OpenUsersDisk(const FilePath& top, const FilePath& place) {
+  ScopedFD entry(open("/", O_PATH | O_CLOEXEC));
+  std::string mount = MountOf(entry.get());
+  for (const std::string& name : place.SplitComponents()) {
+    entry = ScopedFD(openat(entry.get(), name.c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC));
+    if (!entry.is_valid()) break;
+    const std::string above = std::exchange(mount, MountOf(entry.get()));
+    // Reads the kernel's table of mounts again, because another file system may have got the mount
+    // number that an older table lists for a user's disk. While `entry` is open, its mount number
+    // can't pass to another mount.
+    if (mount != above && std::ranges::count(FindUsersDisks(top), mount, &Mount::number))
+      return entry;
+  }
+  return {};
+}
+
 }  // namespace
 
 bool IsOnUsersDisk(int fd) {
@@ -99,15 +119,11 @@ std::vector<FilePath> UnmountUsersDisks(const FilePath& top) {
   std::ranges::sort(disks, {}, &Mount::place);
   std::vector<FilePath> places;
   for (const Mount& disk : disks) {
-    const ScopedFD found(open(disk.place.value().c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC));
     // By now, the path may lead to another file system, which must stay mounted: the user may have
-    // unmounted the disk, and replaced a folder of its path by a symbolic link.
-    //
-    // So this checks that `found` really lies on a user's disk below `top`. It reads the kernel's
-    // table of mounts again, because the other file system may have got the mount number that the
-    // old table lists for the disk. While `found` is open, its mount number can't pass to another
-    // mount.
-    if (!std::ranges::count(FindUsersDisks(top), MountOf(found.get()), &Mount::number)) continue;
+    // unmounted the disk, and replaced a folder of its path by a symbolic link. The user may also
+    // have mounted another disk at a folder of the path. Then that one is unmounted.
+    const ScopedFD found = OpenUsersDisk(top, disk.place);
+    if (!found.is_valid()) continue;
     const std::string itself = "/proc/thread-self/fd/" + NumberToString(found.get());
     if (umount2(itself.c_str(), MNT_DETACH | MNT_FORCE) == 0) {
       places.push_back(disk.place);

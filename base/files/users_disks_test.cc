@@ -92,7 +92,7 @@ TEST_F(UsersDisksTest, UnmountingThemLeavesAnotherDiskWithTheSameNumber) {
   const FilePath other = Path("elsewhere/disk");
   ASSERT_TRUE(CreateDirectory(other));
   const uint64_t number = MountNumberOf(disk_);
-  g_awaited_path = disk_.value();
+  g_awaited_path = "/";
   g_before_opening = [&] {
     served_.reset();
     // Mounts file systems at `other` until one gets the number that `disk_` had. The kernel gives
@@ -112,6 +112,16 @@ TEST_F(UsersDisksTest, UnmountingThemLeavesAnotherDiskWithTheSameNumber) {
   EXPECT_FALSE(g_before_opening);
   EXPECT_EQ(MountNumberOf(other), number);
   while (umount(other.value().c_str()) == 0) continue;
+}
+
+// After `UnmountUsersDisks` has read the table of mounts, the user mounts another disk at the
+// folder that contains `disk_`. If that disk were asked for `disk_`, it would never answer.
+TEST_F(UsersDisksTest, UnmountingThemLooksUpNothingOnThem) {
+  std::optional<SilentDisk> above;
+  g_awaited_path = "/";
+  g_before_opening = [&] { above.emplace(disk_.DirName(), SilentDisk::Requests::kIgnored); };
+  EXPECT_FALSE(UnmountUsersDisks(Path("library")).empty());
+  EXPECT_FALSE(g_before_opening);
 }
 
 }  // namespace
