@@ -138,7 +138,7 @@ TEST_F(UpdateTest, DoesNotBringBackWhatWasDeletedDuringTheDownload) {
     Register(id, version, app);
     const base::FilePath mark = Path(std::string("installed.") + id);
     Publish(id, "2.0", "touch '" + mark.value() + "'");
-    server.Observe([&](const testing::HttpRequest& request) {
+    server.Observe([&, id = id, is_unclear = is_unclear](const testing::HttpRequest& request) {
       if (request.method != "GET") return;
       base::DeletePathRecursively(folder);
       if (!is_unclear) return;
