@@ -41,27 +41,32 @@ base::scoped_refptr<base::SequencedTaskRunner> NewSequence() {
   return base::ThreadPool::CreateSequencedTaskRunner({base::MayBlock()});
 }
 
-// Waits until no uninstaller is at work. Otherwise the uninstaller would also delete the version
-// that this process installs. An uninstaller has the global prefs open until it has finished.
-void WaitForUninstaller(UpdaterScope scope) { CreateGlobalPrefsInternal(scope); }
-
 // Stores in the prefs that this version is the active one, and sets "swapping". When the background
 // process of this version starts, it finds "swapping" set, and completes the change (see
 // `SwapVersions` in app_server.cc).
-void ActivateThisVersion(UpdaterScope scope) {
-  const base::scoped_refptr<GlobalPrefs> prefs = CreateGlobalPrefsInternal(scope);
-  if (!prefs) return;
+void ActivateThisVersion(UpdaterScope scope, GlobalPrefs& prefs) {
   const ActivateStartEvent start;
   Write(start);
-  prefs->SetActiveVersion(GetUpdaterVersion());
-  prefs->SetSwapping(true);
+  prefs.SetActiveVersion(GetUpdaterVersion());
+  prefs.SetSwapping(true);
   if (ThisCommandLine().HasSwitch("eularequired"))
-    base::MakeRefCounted<PersistedData>(scope, prefs->GetPrefService(), nullptr)
+    base::MakeRefCounted<PersistedData>(scope, prefs.GetPrefService(), nullptr)
         ->SetEulaRequired(true);
   ActivateEndEvent end;
   end.event_id = start.event_id;
-  end.activated = PrefsCommitPendingWrites(prefs->GetPrefService());
+  end.activated = PrefsCommitPendingWrites(prefs.GetPrefService());
   Write(end);
+}
+
+// Installs this version where no other version works, and makes it the active one.
+//
+// Opens the global prefs first, and so waits for an uninstaller that is at work: it has them open
+// until it has finished. Otherwise it would also delete this version.
+int InstallAndActivate(UpdaterScope scope) {
+  const base::scoped_refptr<GlobalPrefs> prefs = CreateGlobalPrefsInternal(scope);
+  const int error = DoSetup(scope);
+  if (error == 0 && prefs) ActivateThisVersion(scope, *prefs);
+  return error;
 }
 
 void SendPing(UpdaterScope scope, int exit_code, base::OnceClosure done) {
@@ -124,12 +129,13 @@ class AppInstall final : public App {
       VLOG(1) << "Active version: " << version.GetString();
       if (version >= base::Version(GetUpdaterVersion())) return RepairInstallation();
     }
-    base::OnceClosure install =
-        base::BindOnce(&InstallCandidate, updater_scope(),
-                       base::BindOnce(&AppInstall::InstallCandidateDone, this, version.IsValid()));
-    if (version.IsValid()) return std::move(install).Run();
-    NewSequence()->PostTaskAndReply(FROM_HERE, base::BindOnce(&WaitForUninstaller, updater_scope()),
-                                    std::move(install));
+    if (version.IsValid()) {
+      return InstallCandidate(updater_scope(),
+                              base::BindOnce(&AppInstall::OnCandidateInstalled, this));
+    }
+    NewSequence()->PostTaskAndReplyWithResult(FROM_HERE,
+                                              base::BindOnce(&InstallAndActivate, updater_scope()),
+                                              base::BindOnce(&AppInstall::WakeNewVersion, this));
   }
 
   // Creates the hourly job again if it is missing. The active version's background process does
@@ -145,15 +151,13 @@ class AppInstall final : public App {
     InstallRequestedApp();
   }
 
-  void InstallCandidateDone(bool has_active_version, int error) {
+  void OnCandidateInstalled(int error) {
     if (error != 0) return Fail(error);
-    if (has_active_version) return RegisterSelf();
-    NewSequence()->PostTaskAndReply(FROM_HERE,
-                                    base::BindOnce(&ActivateThisVersion, updater_scope()),
-                                    base::BindOnce(&AppInstall::WakeNewVersion, this));
+    RegisterSelf();
   }
 
-  void WakeNewVersion() {
+  void WakeNewVersion(int error) {
+    if (error != 0) return Fail(error);
     CreateUpdateServiceInternalProxy(updater_scope())
         ->Hello(base::BindOnce(&AppInstall::OnNewVersionAwake, this));
   }
