@@ -154,6 +154,18 @@ TEST_P(InstallTest, AsksNoServerOfflineOrBeforeTheLicenceIsAccepted) {
   EXPECT_EQ(machine->CurrentVersion(), "11.0");
 }
 
+TEST_P(InstallTest, KilledInstallationDoesNotForgetTheLicence) {
+  if (!DiskStepper::IsAvailable()) GTEST_SKIP() << "System calls can't be held here";
+  DiskStepper install(*machine, machine->UpdaterCommand(machine->MakeBundle("10.0"),
+                                                        {"--install", "--eularequired"}));
+  while (!base::PathExists(machine->WakeUnit(".timer"))) ASSERT_TRUE(install.Next());
+  machine->KillAll();
+  ScratchMachine::Finish(install.program());
+  EXPECT_EQ(machine->RunUpdater(machine->InstallPath("10.0"), {"--wake-all"}).exit_code, 0);
+  EXPECT_EQ(machine->CurrentVersion(), "10.0");
+  EXPECT_THAT(machine->server().http().requests(), IsEmpty());
+}
+
 TEST_P(InstallTest, FailedInstallerIsNoSuccessAndTheUpdaterLeaves) {
   machine->PublishApp("notes", "1.0", "exit 3");
   const ScratchMachine::Outcome outcome =

@@ -44,14 +44,11 @@ base::scoped_refptr<base::SequencedTaskRunner> NewSequence() {
 // Stores in the prefs that this version is the active one, and sets "swapping". When the background
 // process of this version starts, it finds "swapping" set, and completes the change (see
 // `SwapVersions` in app_server.cc).
-void ActivateThisVersion(UpdaterScope scope, GlobalPrefs& prefs) {
+void ActivateThisVersion(GlobalPrefs& prefs) {
   const ActivateStartEvent start;
   Write(start);
   prefs.SetActiveVersion(GetUpdaterVersion());
   prefs.SetSwapping(true);
-  if (ThisCommandLine().HasSwitch("eularequired"))
-    base::MakeRefCounted<PersistedData>(scope, prefs.GetPrefService(), nullptr)
-        ->SetEulaRequired(true);
   ActivateEndEvent end;
   end.event_id = start.event_id;
   end.activated = PrefsCommitPendingWrites(prefs.GetPrefService());
@@ -64,8 +61,15 @@ void ActivateThisVersion(UpdaterScope scope, GlobalPrefs& prefs) {
 // until it has finished. Otherwise it would also delete this version.
 int InstallAndActivate(UpdaterScope scope) {
   const base::scoped_refptr<GlobalPrefs> prefs = CreateGlobalPrefsInternal(scope);
+  if (prefs && ThisCommandLine().HasSwitch("eularequired")) {
+    // This must be on the disk before there is an hourly job. If this process is killed, the job
+    // starts the new version, which would otherwise ask the update server.
+    base::MakeRefCounted<PersistedData>(scope, prefs->GetPrefService(), nullptr)
+        ->SetEulaRequired(true);
+    PrefsCommitPendingWrites(prefs->GetPrefService());
+  }
   const int error = DoSetup(scope);
-  if (error == 0 && prefs) ActivateThisVersion(scope, *prefs);
+  if (error == 0 && prefs) ActivateThisVersion(*prefs);
   return error;
 }
 
