@@ -102,6 +102,9 @@ class AppInstall final : public App {
   // to find out whether it can still be started. If it can't, sets `has_dead_active_version_`, and
   // this version takes the place of the active one. Without this check, this process would wait for
   // minutes for an answer from a program that can't run.
+  //
+  // The program may only have been killed, for example because memory was short. If its version is
+  // newer than this one, the hourly job tests it again, and it becomes active again.
   int RepairActiveVersion() {
     const ActiveVersion active = ReadActiveVersion(updater_scope());
     if (active.program.empty()) return 0;
