@@ -48,8 +48,8 @@ class AppLocks final : public update_client::UpdateClient::Observer {
     base::Version registered;
     base::Version next;  // The new version. Invalid if it isn't known.
     bool heeds_cancel = false;
-    // True for an update. If the application was installed and has been deleted since, an update
-    // must not bring it back.
+    // True for an update. The installer then gets an error if the application has been deleted or
+    // can't be reached any more. Otherwise the update would bring a deleted application back.
     bool needs_app = false;
   };
 
@@ -64,7 +64,7 @@ class AppLocks final : public update_client::UpdateClient::Observer {
   // Returns the function with which an installer of the update client takes the lock. Call
   // `ForEngine` before the update check. Otherwise the installer wouldn't notice if another
   // installer registers a newer version after the check. The application is unlocked when the
-  // update client has registered the result.
+  // update client has registered the result. `Change` explains the last two parameters.
   Installer::TakeLockCallback ForEngine(const std::string& app_id, bool heeds_cancel,
                                         bool needs_app);
 

@@ -53,8 +53,9 @@ namespace updater {
 // system. If the user stops it after the check, it can mount the file system at any later time. The
 // next process that calls this function unmounts that again.
 //
-// Failures are only logged. The function can't help if another user owns a folder above "/Library":
-// that user can still replace the whole folder "/Library".
+// Failures are only logged. But if no thread can be started, the process ends. The function can't
+// help if another user owns a folder above "/Library": that user can still replace the whole folder
+// "/Library".
 //
 // The function also lets everybody read the folders that lead to this version's launcher, even if
 // root has created them with a strict umask. It doesn't change anything else. For example, if the

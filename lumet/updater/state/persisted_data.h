@@ -21,7 +21,8 @@ namespace updater {
 // in one update check, which the update server may refuse if it is too large.
 inline constexpr size_t kMaxAppTextSize = 1024;
 
-// The pref behind `PersistedData::GetEulaRequired`.
+// The key of the pref that `PersistedData::GetEulaRequired` reads. Never rename it: older and newer
+// versions of the updater use the same prefs files.
 inline constexpr char kEulaRequired[] = "eula_required";
 
 // A cookie from the event-logging server. The updater returns it with the next upload.
