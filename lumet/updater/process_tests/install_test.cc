@@ -82,22 +82,22 @@ TEST_P(InstallTest, LeavesTheActiveVersionInCharge) {
 }
 
 TEST_P(InstallTest, TakesThePlaceOfAVersionThatCannotBeStarted) {
-  constexpr struct {
+  InstallWithNotes();
+  const auto program = [this] { return machine->Current().Append(GetExecutableRelativePath()); };
+  const struct {
     const char* what;
-    const char* change;  // Changes the program "$0" of the active version.
-    const char* next;    // The version that is installed after that.
+    std::string content;  // Replaces the program of the active version.
+    const char* next;     // The version that is installed after that.
   } kCases[] = {
       // An upgrade of the distribution may remove a library that the program needs. Then the
       // dynamic linker ends the program with this exit code.
-      {"a library is missing", R"(printf '#!/bin/sh\nexit 127' > "$0")", "9.0"},
-      {"the program is damaged", R"(truncate --size=1M "$0")", "8.0"}};
-  InstallWithNotes();
+      {"a library is missing", "#!/bin/sh\nexit 127", "9.0"},
+      {"the program is damaged", Read(program()).substr(0, 1 << 20), "8.0"}};
   // The test fails if anything waits for this timeout.
   machine->settings().Set("connection_timeout_ms", 600'000);
-  for (const auto& [what, change, next] : kCases) {
+  for (const auto& [what, content, next] : kCases) {
     SCOPED_TRACE(what);
-    const std::string program = machine->Current().Append(GetExecutableRelativePath()).value();
-    ASSERT_EQ(machine->Run({"/bin/sh", "-c", change, program}).exit_code, 0);
+    Put(program(), content, 0755);
     EXPECT_EQ(machine->RunUpdater(machine->MakeBundle(next), {"--install"}).exit_code, 0);
     EXPECT_EQ(machine->CurrentVersion(), next);
     EXPECT_THAT(RegisteredApps(), ElementsAre("notes 1.0"));
