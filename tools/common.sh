@@ -47,7 +47,8 @@ install_packages() {
   local as_root=()
   [ "$(id -u)" = 0 ] || as_root=(sudo)
   "${as_root[@]}" apt-get update -qq
-  # apt-get would read its input, which can be commands that somebody has pasted after this one.
+  # Without "</dev/null", apt-get would read the commands that somebody has pasted into the terminal
+  # together with this one.
   "${as_root[@]}" env DEBIAN_FRONTEND=noninteractive \
     apt-get install -y -qq --no-install-recommends "${missing[@]}" </dev/null >/dev/null
 }

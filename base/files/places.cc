@@ -109,8 +109,8 @@ FilePath PrivateTempDir() {
   if (caches.empty()) return FilePath();
   const bool has_caches = is_root ? CreateReadableDirectory(caches) : CreateDirectory(caches);
   // The second name is for overlay file systems, which containers and live systems use. There,
-  // another user's directory can't always be renamed. Root doesn't take that directory over either:
-  // the user may have opened subdirectories, and could still create files in them.
+  // another user's directory can't always be renamed. It wouldn't be safe to make root its owner:
+  // the user may have opened its subdirectories, and could still create files in them.
   for (const char* const name : {"com.tarvel.TemporaryItems", "com.tarvel.TemporaryItems.2"}) {
     const FilePath directory = caches.Append(name);
     if (has_caches && (!IsObstructed(directory) || MoveAside(directory)) &&

@@ -119,9 +119,10 @@ std::vector<FilePath> UnmountUsersDisks(const FilePath& top) {
   std::ranges::sort(disks, {}, &Mount::place);
   std::vector<FilePath> places;
   for (const Mount& disk : disks) {
-    // By now, the path may lead to another file system, which must stay mounted: the user may have
-    // unmounted the disk, and replaced a folder of its path by a symbolic link. The user may also
-    // have mounted another disk at a folder of the path. Then that one is unmounted.
+    // By now, the user may have unmounted the disk, and replaced a folder of its path by a symbolic
+    // link to another file system. `OpenUsersDisk` doesn't follow the link, so that file system
+    // stays mounted. If the user has mounted another disk at a folder of the path, `OpenUsersDisk`
+    // returns that disk, and it is unmounted here.
     const ScopedFD found = OpenUsersDisk(top, disk.place);
     if (!found.is_valid()) continue;
     const std::string itself = "/proc/thread-self/fd/" + NumberToString(found.get());

@@ -115,7 +115,7 @@ TEST_F(UsersDisksTest, UnmountingThemLeavesAnotherDiskWithTheSameNumber) {
 }
 
 // After `UnmountUsersDisks` has read the table of mounts, the user mounts another disk at the
-// folder that contains `disk_`. If that disk were asked for `disk_`, it would never answer.
+// folder that contains `disk_`. A lookup on that other disk would never return.
 TEST_F(UsersDisksTest, UnmountingThemLooksUpNothingOnThem) {
   std::optional<SilentDisk> above;
   g_awaited_path = "/";

@@ -60,7 +60,7 @@ bool SetPrefFileAside(const base::FilePath& path, std::string_view reason) {
   const base::FilePath backup = path.ReplaceExtension("bad");
   const bool is_replaced = base::PathExists(backup);
   LOG(ERROR) << "Renaming " << path << " to " << backup << ", since it " << reason;
-  // A directory has to be deleted first, because `Move` can't replace it by a file.
+  // An older "prefs.bad" may be a directory, and `Move` can't replace a directory by a file.
   const bool is_moved = base::DeletePathRecursively(backup) && base::Move(path, backup);
   PLOG_IF(ERROR, !is_moved) << "Cannot move " << path;
   return is_replaced;

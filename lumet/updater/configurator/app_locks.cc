@@ -142,7 +142,7 @@ std::optional<AppLocks::LockOrError> AppLocks::Try(Waiting& waiting) const {
   const base::Version version = data_->GetProductVersion(change.app_id);
   if (version != change.registered && change.next.IsValid() && version > change.next)
     return refuse("a newer version came meanwhile", Categorize(ServiceError::kCancelled));
-  // An application with the version 0.0.0.0 hasn't been installed yet, so it can't be deleted.
+  // An application with the version 0.0.0.0 hasn't been installed yet, so nothing has to be there.
   if (change.needs_app && change.registered > base::Version(kNullVersion) &&
       !IsThere(data_->GetExistenceCheckerPath(change.app_id))) {
     return refuse("it has been deleted or can't be reached", Categorize(ServiceError::kCancelled));

@@ -255,7 +255,8 @@ TEST_P(ServerTest, OnlyTheFirstSwapImportsTheLegacyTickets) {
   EXPECT_NE(Pref("swapping"), "true");
   EXPECT_THAT(RegisteredApps(), IsEmpty());
 
-  // The ticket of a deleted application must not bring that application back.
+  // This ticket describes an application that has been deleted. If the ticket were imported, the
+  // next update would install the application again.
   PutTicketOfNotes({{"version", "1.0"}, {"xcpath", machine->AppPath("notes").value()}});
   SetPref("converted_legacy_updaters", false);
   SetPref("swapping", true);

@@ -55,15 +55,17 @@ void ActivateThisVersion(GlobalPrefs& prefs) {
   Write(end);
 }
 
-// Installs this version where no other version works, and makes it the active one.
+// Installs this version and makes it the active one. Called if no other version works.
 //
-// Opens the global prefs first, and so waits for an uninstaller that is at work: it has them open
-// until it has finished. Otherwise it would also delete this version.
+// Another process may be uninstalling the updater at the moment, and would also delete this
+// version. That process keeps the global prefs open until it has finished, and only one process at
+// a time can have them open. So this function opens them before it installs anything.
 int InstallAndActivate(UpdaterScope scope) {
   const base::scoped_refptr<GlobalPrefs> prefs = CreateGlobalPrefsInternal(scope);
   if (prefs && ThisCommandLine().HasSwitch("eularequired")) {
-    // This must be on the disk before there is an hourly job. If this process is killed, the job
-    // starts the new version, which would otherwise ask the update server.
+    // Write this to the disk before `DoSetup` creates the hourly job. If this process is killed
+    // after that, the job starts the new version. Without this pref, the new version would ask the
+    // update server before a user has accepted the license agreement.
     base::MakeRefCounted<PersistedData>(scope, prefs->GetPrefService(), nullptr)
         ->SetEulaRequired(true);
     PrefsCommitPendingWrites(prefs->GetPrefService());
@@ -103,8 +105,9 @@ class AppInstall final : public App {
   // this version takes the place of the active one. Without this check, this process would wait for
   // minutes for an answer from a program that can't run.
   //
-  // The program may only have been killed, for example because memory was short. If its version is
-  // newer than this one, the hourly job tests it again, and it becomes active again.
+  // A program that works can fail this check, too, for example if the kernel kills it because there
+  // is too little memory. Then this version takes its place nevertheless. If the replaced version
+  // is newer than this one, the hourly job tests it again, and makes it the active version again.
   int RepairActiveVersion() {
     const ActiveVersion active = ReadActiveVersion(updater_scope());
     if (active.program.empty()) return 0;

@@ -43,7 +43,7 @@ constexpr int kTasksBetweenRotations = 64;
 constexpr base::TimeDelta kTimeForFirstCalls = base::Seconds(1);
 
 // Registers the application that a ticket of the legacy updater describes (see legacy/tickets.h).
-// Tickets are never deleted. So if the application has been deleted, its ticket is ignored.
+// A ticket stays on the disk when its application is deleted. Such a ticket is ignored.
 //
 // If the application is registered already, its record is newer than the ticket, and isn't changed.
 // There is one exception: a recovery may have registered a browser with only an id and a version.
@@ -79,7 +79,7 @@ bool SwapVersions(UpdaterScope scope, GlobalPrefs& global, LocalPrefs& local) {
   const auto data =
       base::MakeRefCounted<PersistedData>(scope, global.GetPrefService(), /*activity=*/nullptr);
   if (!ImportLegacyUpdaters(global, *data) || !SwapInNewVersion(scope)) return false;
-  // The updater must be registered, or no application is updated. After a recovery it isn't.
+  // `UpdateAll` fails if the updater itself isn't registered. A recovery deletes its registration.
   if (!data->IsRegistered(kUpdaterAppId))
     data->RegisterApp({.app_id = kUpdaterAppId, .version = GetUpdaterVersion()});
   global.SetActiveVersion(GetUpdaterVersion());
@@ -227,8 +227,9 @@ class AppServer final : public App {
   }
 
   FirstTask FirstTaskOfCandidate() {
-    // The test would send requests to the update server. So it has to wait until a user has
-    // accepted the license agreement. Until then, each hourly job starts this process again.
+    // The test of a candidate sends requests to the update server. So it has to wait until a user
+    // has accepted the license agreement. Each hourly job starts the candidate again, and so finds
+    // out whether that has happened.
     if (active_.needs_eula) return Serve(MakeInactiveInternalService());
     base::scoped_refptr<LocalPrefs> local = CreateLocalPrefs(updater_scope());
     if (!local) return FailWith(kErrorNoPrefs);

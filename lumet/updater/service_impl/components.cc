@@ -111,16 +111,15 @@ ZnxComponent MakeZnxComponent(UpdaterScope scope, const std::string& client_inst
   component.brand = LookupString(draft.brand, component.brand);
   const base::FilePath& place = draft.existence_checker_path;
   const std::optional<AppSight> app = place.empty() ? AppSight{.is_gone = true} : LookForApp(place);
-  // If a background process was killed during an installation, there is a record with the version
-  // 0.0.0.0. An update would complete the installation, but policies may forbid that now.
-  const bool is_installed =
-      component.version > base::Version(kNullVersion) || !app || !app->is_gone;
-  if (!is_installed && !draft.may_be_installed) component.updates_enabled = false;
   // If the application can't be reached at the moment, for example because its disk isn't mounted,
   // it gets no installer and can't be updated. The update server is asked nevertheless: if there is
   // an update, the caller gets an error. Otherwise the caller would believe that the application is
   // up to date.
   if (!app) return component;
+  // If a background process was killed during an installation, there is a record with the version
+  // 0.0.0.0. An update would complete the installation, but policies may forbid that now.
+  const bool is_installed = component.version > base::Version(kNullVersion) || !app->is_gone;
+  if (!is_installed && !draft.may_be_installed) component.updates_enabled = false;
   component.installer = base::MakeRefCounted<Installer>(
       AppInstallInfo{scope, component.app_id, component.ap, component.lang, component.brand,
                      component.version, place},

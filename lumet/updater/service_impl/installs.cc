@@ -36,18 +36,20 @@ bool RunningInstall::IsAllowed() {
 // If the application has been deleted, its record still contains the version that was installed.
 // The update server would offer nothing newer, and the application wouldn't be installed again.
 void RunningInstall::ForgetDeletedApp() {
-  // An application with the version 0.0.0.0, or without a version, hasn't been installed yet. An
-  // `Install` call may be downloading it at the moment, and still needs the record.
+  // An application with the version 0.0.0.0, or without a version, hasn't been installed yet, so it
+  // can't have been deleted. Another `Install` call may be downloading it at the moment, and needs
+  // its record.
   if (persisted_data().GetProductVersion(app_id_) <= base::Version(kNullVersion)) return;
   const base::ScopedAllowBlocking allow_blocking;
-  // Another installer may have moved the application away for a moment. Then that installer holds
-  // the lock.
+  // If another installer holds the lock, the application may not have been deleted: the installer
+  // may only have moved it away for a moment.
   const std::unique_ptr<AppLock> lock = AppLock::TryTake(config_->scope(), app_id_);
   const base::FilePath place = persisted_data().GetExistenceCheckerPath(app_id_);
   const std::optional<UninstallReason> reason = GetUninstallPingReason(config_->scope(), place);
   if (!lock || !reason) return;
   persisted_data().RemoveApp(app_id_);
-  // The application is installed where it was before, unless that place belongs to root now.
+  // Keep the path, so that the application is installed there again. There is one exception: if
+  // there is an application of root's at this path, the machine's updater is responsible for it.
   if (reason == UninstallReason::kUninstalled)
     persisted_data().SetExistenceCheckerPath(app_id_, place);
 }

@@ -71,9 +71,10 @@ class OnlineInstall final : public RunningInstall {
       return Refuse(app_id_, MakeInstallFailure(kInstallerTimedOut).error,
                     Result::kUpdateInProgress, std::move(observer_));
     }
-    // `IsAllowed` removes the record of a deleted application. If the installation fails, the
-    // record is restored. The application may only be missing because a process was killed while it
-    // replaced the bundle, and the hourly job restores the bundles of registered applications.
+    // `IsAllowed` removes the application's record if the application is missing. If the
+    // installation fails, the record is restored. The application may be missing only because a
+    // process was killed while replacing it. The hourly job can repair that, but only for
+    // registered applications.
     std::optional<base::Value::Dict> old_record = persisted_data().GetRecord(app_id_);
     if (!IsAllowed()) return;
     Register(std::move(old_record));

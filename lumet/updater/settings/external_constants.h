@@ -50,7 +50,8 @@ struct ExternalConstants {
   base::TimeDelta server_task_completion_delay = base::Seconds(10);
   base::TimeDelta server_idle_timeout = base::Seconds(300);
   // The limit for one attempt of a client to connect to a background process. For each call, a
-  // client makes up to three attempts. "--install" uses the shorter one of these two limits.
+  // client makes up to three attempts. If `install_server_connection_timeout` is shorter,
+  // "--install" uses that one.
   base::TimeDelta connection_timeout = base::Minutes(3);
   base::TimeDelta install_server_connection_timeout = base::Minutes(2);
   base::TimeDelta policy_fetch_timeout = base::Seconds(30);

@@ -105,22 +105,23 @@ void TakeGroup(const base::FilePath& place) {
 // The previous owner may still have the file open, and could change it later. So the file gets the
 // sticky bit, which tells the next process that opens the prefs to replace the file.
 //
-// The previous owner can create another hard link until the file belongs to root. They would then
-// have a file of root's in a folder of their own, and could still write to it. So if there is such
-// a link, the function gives the file back with its old group and mode, and returns false. The
-// caller then has to replace the file by a copy.
+// Until the file belongs to root, its previous owner can create another hard link to it in a folder
+// of their own. That folder would then contain a file that belongs to root, but that the previous
+// owner can still change if they have it open. So if there is another link, the function gives the
+// file back to its previous owner, with its old group and mode, and returns false. The caller must
+// then replace the file by a copy.
 bool TakeOverPrefs(const TreeEntry& entry) {
   struct stat old, now;
   const auto set = [&](uid_t owner, gid_t group, mode_t mode) {
     return fchownat(entry.fd.get(), "", owner, group, AT_EMPTY_PATH) == 0 &&
            chmod(entry.ProcPath().c_str(), mode) == 0;
   };
-  // The links are counted after the mode has changed, since everybody who can write to a file can
-  // also link it.
+  // Each user who may write to the file can also create a hard link to it. So the links are counted
+  // only after `set` has left this right to root alone.
   const bool is_done = fstat(entry.fd.get(), &old) == 0 && set(0, 0, S_ISVTX | 0644) &&
                        fstat(entry.fd.get(), &now) == 0;
   PLOG_IF(ERROR, !is_done) << "Cannot take over " << entry.CurrentPath();
-  // There is no link left if a background process has just replaced the file by a new one.
+  // `st_nlink` is 0 if a background process has just replaced the file by a new one.
   if (!is_done || now.st_nlink <= 1) return true;
   // Uses the owner and mode from `entry`, since another process of root may have taken the file
   // over before `old` was read.
