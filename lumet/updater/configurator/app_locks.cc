@@ -78,6 +78,7 @@ void AppLocks::OnLockForEngine(const base::Version& registered, AppInstallInfo a
   app.lock = lock.value();
   const base::Version version = data_->GetProductVersion(app.app_id);
   if (version != registered) app.version = version;
+  app.existence_checker_path = data_->GetExistenceCheckerPath(app.app_id);
   answer(std::move(app));
 }
 

@@ -658,6 +658,23 @@ TEST_F(LockedAppTest, AnInstallThatWaitsForADownloadKeepsNoProcessThatHasToExit)
   update.Wait();
 }
 
+TEST_F(LockedAppTest, FollowsAnApplicationThatIsMovedDuringTheDownload) {
+  Start();
+  const base::FilePath old = Put(Path("old"), ""), place = Path("new");
+  Register("notes", "1.0", old);
+  Publish("notes", "2.0", R"(echo "$3" >> "$2")");
+  server.SpoilNextDownload(testing::Fault::kHeldMidway);
+  Call update;
+  StartUpdate("notes", update);
+  while (update.last_state().state != State::kDownloading) RunFor(base::Milliseconds(5));
+  ASSERT_TRUE(base::Move(old, place));
+  Register("notes", "1.0", place);
+  server.http().Release();
+  EXPECT_EQ(update.Wait(), Result::kSuccess);
+  EXPECT_EQ(Read(place), "1.0\n");
+  EXPECT_FALSE(base::PathExists(old));
+}
+
 TEST_F(LockedAppTest, WaitingEndsAfterTheTimeoutOrWhenTheProcessHasToExit) {
   Start();
   std::unique_ptr<AppLock> lock = AppLock::TryTake(scope(), "notes");
