@@ -166,6 +166,21 @@ TEST_P(InstallTest, KilledInstallationDoesNotForgetTheLicence) {
   EXPECT_THAT(machine->server().http().requests(), IsEmpty());
 }
 
+TEST_P(InstallTest, FailedInstallationLeavesNoLicenceToTheNextOne) {
+  // The hourly job can't be installed, since there is a file in the place of the units' folder.
+  const std::string units = machine->WakeUnit("").DirName().value();
+  const auto run = [&](const char* script) {
+    ASSERT_EQ(machine->Run({"/bin/sh", "-ec", script, units}).exit_code, 0);
+  };
+  run("rm -rf \"$0\"; mkdir -p \"${0%/*}\"; : >\"$0\"");
+  const base::FilePath bundle = machine->MakeBundle("10.0");
+  EXPECT_EQ(machine->RunUpdater(bundle, {"--install", "--eularequired"}).exit_code, 103);
+  EXPECT_EQ(Pref("eula_required"), "true");
+  run("rm \"$0\"");
+  EXPECT_EQ(machine->RunUpdater(bundle, {"--install"}).exit_code, 0);
+  EXPECT_EQ(Pref("eula_required"), "false");
+}
+
 TEST_P(InstallTest, FailedInstallerIsNoSuccessAndTheUpdaterLeaves) {
   machine->PublishApp("notes", "1.0", "exit 3");
   const ScratchMachine::Outcome outcome =

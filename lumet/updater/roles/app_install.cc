@@ -62,12 +62,14 @@ void ActivateThisVersion(GlobalPrefs& prefs) {
 // a time can have them open. So this function opens them before it installs anything.
 int InstallAndActivate(UpdaterScope scope) {
   const base::scoped_refptr<GlobalPrefs> prefs = CreateGlobalPrefsInternal(scope);
-  if (prefs && ThisCommandLine().HasSwitch("eularequired")) {
+  const bool is_eula_required = ThisCommandLine().HasSwitch("eularequired");
+  // If no version has been active yet, this pref may be left from an installation that has failed.
+  if (prefs && (is_eula_required || prefs->GetActiveVersion() == "0")) {
     // Write this to the disk before `DoSetup` creates the hourly job. If this process is killed
     // after that, the job starts the new version. Without this pref, the new version would ask the
     // update server before a user has accepted the license agreement.
     base::MakeRefCounted<PersistedData>(scope, prefs->GetPrefService(), nullptr)
-        ->SetEulaRequired(true);
+        ->SetEulaRequired(is_eula_required);
     PrefsCommitPendingWrites(prefs->GetPrefService());
   }
   const int error = DoSetup(scope);
