@@ -293,10 +293,15 @@ void ReclaimFolders(UpdaterScope scope) {
   if (scope != UpdaterScope::kSystem) return;
   const base::FilePath library = *GetLibraryDirectory(scope);
   ReclaimingThread(library).Run();
-  // Unmounts the file systems for all other processes, too. Users can't mount new ones in folders
-  // that belong to root now.
-  for (const base::FilePath& disk : base::UnmountUsersDisks(library))
-    LOG(WARNING) << "Unmounted what a user's program served at " << disk;
+  // Unmounts the file systems for all other processes, too. The folders belong to root now, so
+  // users can't mount new file systems there. But as long as a user's file system covers a folder,
+  // that user can mount another one over it. So this may need several rounds.
+  for (int round = 0; round < 10; ++round) {
+    const std::vector<base::FilePath> disks = base::UnmountUsersDisks(library);
+    if (disks.empty()) break;
+    for (const base::FilePath& disk : disks)
+      LOG(WARNING) << "Unmounted what a user's program served at " << disk;
+  }
 }
 
 }  // namespace updater
