@@ -72,6 +72,7 @@ TEST(CommandLineTest, HidesTheTagOfAnInstallation) {
   } kCases[] = {{"--install=etoken=abc", "--install=(hidden)"},
                 {"-handoff=etoken=abc", "-handoff=(hidden)"},
                 {"--Install=etoken=abc", "--Install=(hidden)"},
+                {"--instal=appguid=a&etoken=abc", "--instal=(hidden)"},
                 {"--install", "--install"},
                 {"--app-id=abc", "--app-id=abc"}};
   for (const auto& [word, shown] : kCases) {
