@@ -25,7 +25,9 @@ constexpr int64_t kMinBackgroundSize = 10'000'000;
 std::optional<int64_t> MeasureTempSpace(const AvailableSpaceQuery& query) {
   base::ScopedTempDir directory;
   if (directory.CreateUniqueTempDir()) return query.Run(directory.GetPath());
-  return IsLackOfRoom(errno) ? std::optional<int64_t>(0) : std::nullopt;
+  if (IsLackOfRoom(errno)) return 0;
+  PLOG(ERROR) << "Cannot create a folder for the download";
+  return std::nullopt;
 }
 
 std::string_view DownloaderName(DownloaderKind kind) {

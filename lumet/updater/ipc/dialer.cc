@@ -59,8 +59,12 @@ bool RunLauncher(ServerAddress address, base::TimeDelta timeout) {
   // home directory from the user database, which can differ from $HOME.
   options.environment_changes["HOME"] = base::GetHomeDir().value();
   const base::Process process = base::LaunchProcess(argv, std::move(options));
+  if (!process.IsValid()) {
+    PLOG(ERROR) << "Cannot start " << *launcher;
+    return false;
+  }
   int exit_code = -1;
-  if (process.IsValid()) process.WaitForExitWithTimeout(timeout, &exit_code);
+  process.WaitForExitWithTimeout(timeout, &exit_code);
   LOG_IF(ERROR, exit_code != 0) << *launcher << " failed: " << exit_code;
   return exit_code == 0;
 }

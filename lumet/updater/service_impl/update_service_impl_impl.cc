@@ -37,6 +37,9 @@ bool IsCompanionMissing(bool is_registered) {
 // Logs the failure of an installation that policies demand, since no caller is waiting for its
 // result.
 void WarnOfFailure(const UpdateState& state) {
+  LOG_IF(WARNING, state.state == UpdateState_State::kNoUpdate)
+      << "Policy wants " << std::quoted(state.app_id)
+      << ", but the update server offers no version that the policies allow.";
   LOG_IF(WARNING, state.state == UpdateState_State::kUpdateError)
       << "Policy wants " << std::quoted(state.app_id)
       << ", which could not be installed: error category " << state.error_category
