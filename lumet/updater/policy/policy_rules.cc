@@ -3,13 +3,16 @@
 #include <limits>
 #include <variant>
 
+#include "base/strings/string_util.h"
+
 namespace updater::policy {
 
 using base::Value;
 
+// Editors may break the line within a <string> element, which adds blanks to the text.
 std::optional<Value> Text(const Value& value) {
   if (value.type() != Value::Type::kString) return std::nullopt;
-  return value.Clone();
+  return base::TrimWhitespaceASCII(value.GetString());
 }
 
 std::optional<Value> Flag(const Value& value) {

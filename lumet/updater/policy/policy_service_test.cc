@@ -26,6 +26,7 @@
 #include "lumet/updater/app/thread_pool.h"
 #include "lumet/updater/history/history.h"
 #include "lumet/updater/policy/managed_machine.h"
+#include "lumet/updater/policy/policy_rules.h"
 #include "lumet/updater/policy/usage_stats.h"
 #include "lumet/updater/schemas/device_management.pb.h"
 #include "lumet/updater/schemas/pellam_settings.pb.h"
@@ -138,7 +139,7 @@ TEST_F(PolicyTest, AnswersEachQueryWithItsOwnKey) {
       "proxy_mode": "m", "proxy_server": "s", "proxy_pac_url": "p",
       "install_default": 4, "update_default": 2,
       "application_settings": {"Com.App": {
-          "install": 0, "update": 3, "target_channel": "beta", "target_version_prefix": "7.",
+          "install": 0, "update": 3, "target_channel": "beta", "target_version_prefix": "\n  7.\n",
           "rollback_to_target_version": 1, "major_version_rollout": 1, "minor_version_rollout": 2}}})");
   EXPECT_EQ(policies->LastCheckPeriod(), base::TimeDelta());
   EXPECT_EQ(policies->DownloadPreference(), "cacheable");
@@ -305,6 +306,14 @@ TEST_F(ManagedMachineTest, TheCloudSaysWhatAPropertyListDoes) {
           "install": 5, "update": 3, "target_channel": "c", "target_version_prefix": "7.",
           "rollback_to_target_version": true, "major_version_rollout": 1, "minor_version_rollout": 2}}})");
   std::string expected = *base::WriteJson(Load()->GetPolicyDictionary());
+  // If you add a policy, set it in this test, both in the property list and in the cloud's
+  // settings.
+  const auto expect_all = [&](const auto& rules) {
+    for (const policy::Rule& rule : rules)
+      EXPECT_THAT(expected, HasSubstr('"' + std::string(rule.name) + "\":"));
+  };
+  expect_all(policy::kMachinePolicies);
+  expect_all(policy::kApplicationPolicies);
   EXPECT_GT(Load()->LastCheckPeriod(), base::Days(365'000));
   for (size_t at; (at = expected.find("Managed Preferences")) != expected.npos;)
     expected.replace(at, 19, "Device Management");
