@@ -20,7 +20,7 @@
 namespace update_client {
 
 struct ProtocolRequestParams {
-  bool is_legacy = false;  // Selects protocol version 3.1 instead of 4.0.
+  bool is_legacy = false;  // Selects protocol version 3.1, which the updater uses, not 4.0.
   bool is_machine = false;
   std::string session_id;  // Must be in braces; otherwise the process ends.
   std::string prod_id;

@@ -106,7 +106,9 @@ class UpdateFixture : public EngineFixture {
     return base::BindRepeating([this](const ZnxUpdateItem& item) { items_.push_back(item); });
   }
 
-  // Clears `items_`, updates the applications, and waits for the result.
+  // Clears `items_`, updates the applications, and waits for the result. By default, the request
+  // has version 4.0 of the protocol. The updater itself uses `kDefaultLegacy`, which is
+  // version 3.1.
   UpdateClientError Update(const Names& ids, UpdateServerType type = UpdateServerType::kDefault,
                            bool is_foreground = false) {
     items_.clear();

@@ -5,7 +5,9 @@ namespace updater {
 
 // The exit codes of the updater's roles. Some roles also end with a `SetupError` (setup/setup.h).
 // The role "install" also ends with an `UpdateService_Result`, whose values overlap with the lowest
-// ones here.
+// ones here. Worker processes also end with 76 (app_worker.cc) and 85 (app_net_worker.cc).
+//
+// The table in docs/troubleshooting.md explains all exit codes to administrators.
 enum ExitCode : int {
   kErrorNoPrefs = 1,
   kErrorFailedToSwap = 2,
