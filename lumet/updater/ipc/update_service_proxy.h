@@ -30,7 +30,8 @@ namespace updater {
 //       for (const auto& app : apps) std::cout << app.app_id << " " << app.version << std::endl;
 //       loop.Quit();
 //     };
-//     updater::UpdateServiceProxyFerryImpl::Create(updater::UpdaterScope::kSystem)
+//     const base::TimeDelta timeout = base::Seconds(10);
+//     updater::UpdateServiceProxyFerryImpl::Create(updater::UpdaterScope::kSystem, timeout)
 //         ->GetAppStates(base::BindOnce(print));
 //     loop.Run();
 //   }
@@ -63,8 +64,10 @@ namespace updater {
 //   application ID with the browser's own path as `existence_checker_path`.
 // - Use one proxy for each of the two updaters, and share it between all windows. The machine's
 //   updater accepts at most 16 connections from each user.
-// - To find out whether the updater responds, call `GetVersion`: an invalid version means that it
-//   doesn't. An empty list from `GetAppStates` can mean the same.
+// - To find out whether the updater responds, call `GetVersion`, and start a timer of your own: if
+//   the background process hangs, no callback runs. An invalid version means that the updater can't
+//   be reached, or that this user has too many connections. An empty list from `GetAppStates` can
+//   mean the same.
 // - To find out whether an updater is installed, check whether there is a file at the path that
 //   `GetCurrentLauncherPath` returns (see lumet/updater/util/paths.h).
 // - A process that can't gain privileges (`PR_SET_NO_NEW_PRIVS`), as is usual in a sandbox, can't
@@ -73,10 +76,13 @@ namespace updater {
 // - If several windows show the progress of an update, call `Update` only once for all of them.
 //   Show that something is happening even before the first state arrives: the call may have to wait
 //   until another application has been downloaded.
-// - The state kNoUpdate means that the installed version is the newest one. But if the browser was
-//   updated while it was running, the old version is still running. So compare the version of the
-//   running browser with the version in `GetAppStates`. If they differ, the browser has to be
-//   restarted.
+// - The state kNoUpdate means that the update server has no newer version for this machine. But if
+//   the browser was updated while it was running, the old version is still running. So compare the
+//   version of the running browser with the version in `GetAppStates`. If they differ, the browser
+//   has to be restarted.
+// - To report that the browser is in use, create the file that lumet/updater/state/activity.h
+//   describes, when the browser starts and then once a day. If its folder is missing, create that
+//   first.
 //
 // Create, use and release the proxy on one sequence. Callbacks run there, but never before the
 // called function has returned. You may release the proxy while calls are running: they continue,
@@ -85,6 +91,9 @@ class UpdateServiceProxyFerryImpl : public UpdateService {
  public:
   // Returns a proxy for the updater of `scope`. Each attempt to connect takes at most `timeout`,
   // and never more than three minutes. Once a call has been sent, there is no timeout.
+  //
+  // The destructor of the thread pool waits for a running attempt. So without a `timeout`, the
+  // process of a closed browser can live on for three minutes.
   static base::scoped_refptr<UpdateService> Create(
       UpdaterScope scope, base::TimeDelta timeout = base::TimeDelta::Max());
 };

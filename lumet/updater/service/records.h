@@ -121,7 +121,9 @@ struct AppState {
 struct UpdateState {
   std::string app_id;
   UpdateState_State state = UpdateState_State::kUnknown;
-  std::string next_version;  // The version that is being installed, or empty if it isn't known yet.
+  // The version that the update server offers. If it offers none (kNoUpdate), this is the installed
+  // version. Empty until the server has answered.
+  std::string next_version;
   // These three numbers are -1 while they aren't known.
   int64_t downloaded_bytes = -1;
   int64_t total_bytes = -1;
