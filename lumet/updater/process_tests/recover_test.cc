@@ -63,6 +63,15 @@ TEST_P(RecoverTest, KeepsWhatIsSoundInDamagedPrefs) {
   EXPECT_THAT(RegisteredApps(), ElementsAre("browser 0.0.0.0", "paint 2.0"));
 }
 
+TEST_P(RecoverTest, KeepsTheLicencePendingEvenIfNoBackgroundProcessAnswers) {
+  ASSERT_EQ(
+      machine->RunUpdater(machine->MakeBundle("10.0"), {"--install", "--eularequired"}).exit_code,
+      0);
+  machine->settings().Set("connection_timeout_ms", 1);
+  EXPECT_NE(machine->RunUpdater(machine->MakeBundle("10.0"), {"--recover"}).exit_code, 0);
+  EXPECT_EQ(Pref("eula_required"), "true");
+}
+
 TEST_P(RecoverTest, PutsItsOwnVersionInPlaceOfANewerOne) {
   InstallWithNotes();
   EXPECT_EQ(

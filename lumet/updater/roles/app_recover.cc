@@ -70,10 +70,11 @@ int RunUninstaller(UpdaterScope scope) {
 
 // Runs the installed copy of the updater's program, because the uninstaller may have deleted the
 // program of this process.
-int RunInstaller(UpdaterScope scope) {
+int RunInstaller(UpdaterScope scope, bool is_eula_required) {
   base::CommandLine install =
       MakeUpdaterCommandLine(*GetUpdaterExecutablePath(scope), kInstallSwitch, scope);
   install.AppendSwitch("silent");
+  if (is_eula_required) install.AppendSwitch("eularequired");
   const std::optional<int> exit_code = RunChild(install);
   if (!exit_code) {
     VLOG(0) << "Failed to wait for the installer to exit.";
@@ -87,9 +88,11 @@ int RunInstaller(UpdaterScope scope) {
 // application, that record is kept. It is newer than the one in `records`, because applications
 // could still register until the uninstaller opened the prefs. Everything is written at once, so
 // the file contains all records even if this process is killed.
-void WriteBack(UpdaterScope scope, base::Value::Dict records, bool forgets_the_rest) {
+//
+// Returns whether a user still has to accept the license agreement.
+bool WriteBack(UpdaterScope scope, base::Value::Dict records, bool forgets_the_rest) {
   const base::scoped_refptr<GlobalPrefs> prefs = CreateGlobalPrefsInternal(scope);
-  if (!prefs) return;
+  if (!prefs) return false;
   const auto data = base::MakeRefCounted<PersistedData>(scope, prefs->GetPrefService(), nullptr);
   for (const auto [id, record] : CollectRecords(*data)) records.Set(id, record.Clone());
   const bool is_eula_required = data->GetEulaRequired();
@@ -100,13 +103,15 @@ void WriteBack(UpdaterScope scope, base::Value::Dict records, bool forgets_the_r
     data->NoteApp(id);
   }
   PrefsCommitPendingWrites(prefs->GetPrefService());
+  return is_eula_required;
 }
 
 int ReinstallUpdater(UpdaterScope scope, base::Value::Dict records) {
   const int error = RunUninstaller(scope);
   // After a failure the old updater is still installed, and needs the rest of its prefs.
-  WriteBack(scope, std::move(records), /*forgets_the_rest=*/error == 0);
-  return error != 0 ? error : RunInstaller(scope);
+  const bool is_eula_required =
+      WriteBack(scope, std::move(records), /*forgets_the_rest=*/error == 0);
+  return error != 0 ? error : RunInstaller(scope, is_eula_required);
 }
 
 class AppRecover final : public App {
