@@ -17,10 +17,10 @@ base::CommandLine WithoutSecrets(const base::CommandLine& command_line) {
     //
     //   --Install=TAG    The name of the switch is in the wrong case.
     //   --install TAG    There is a space instead of "=", so the tag is a separate word.
-    //   --instal=TAG     The name is misspelt. Nearly every tag contains "appguid=".
+    //   --instal=TAG     The name is misspelt. Tags with secrets contain "&".
     const std::string name = base::ToLowerASCII(word.substr(0, separator));
     if (!name.starts_with('-') || name.ends_with("-install") || name.ends_with("-handoff") ||
-        word.find("appguid=", separator) != std::string::npos)
+        word.find('&') != std::string::npos)
       word.replace(separator + 1, std::string::npos, "(hidden)");
   }
   base::CommandLine shown;

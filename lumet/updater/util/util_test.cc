@@ -73,6 +73,7 @@ TEST(CommandLineTest, HidesTheTagOfAnInstallation) {
                 {"-handoff=etoken=abc", "-handoff=(hidden)"},
                 {"--Install=etoken=abc", "--Install=(hidden)"},
                 {"--instal=appguid=a&etoken=abc", "--instal=(hidden)"},
+                {"--appguid=a&etoken=abc", "--appguid=(hidden)"},
                 {"--install", "--install"},
                 {"--app-id=abc", "--app-id=abc"}};
   for (const auto& [word, shown] : kCases) {
