@@ -19,8 +19,9 @@ class Installer : public update_client::Installer {
   using ConsentCallback = base::RepeatingCallback<bool()>;
 
   // Takes the application lock, and then runs the callback with a copy of the `AppInstallInfo`
-  // whose `lock` is set. If another version of the application has been registered meanwhile,
-  // `version` is updated in the copy. If the lock can't be taken, the callback gets an error.
+  // whose `lock` is set. If another version or path of the application has been registered
+  // meanwhile, `version` and `existence_checker_path` are updated in the copy. If the lock can't be
+  // taken, the callback gets an error.
   //
   // This function and its callback run on the thread pool. The callback may run much later.
   using AppOrError = base::Expected<AppInstallInfo, update_client::CategorizedError>;
