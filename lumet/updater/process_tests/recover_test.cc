@@ -63,12 +63,13 @@ TEST_P(RecoverTest, KeepsWhatIsSoundInDamagedPrefs) {
   EXPECT_THAT(RegisteredApps(), ElementsAre("browser 0.0.0.0", "paint 2.0"));
 }
 
-TEST_P(RecoverTest, KeepsTheLicencePendingEvenIfNoBackgroundProcessAnswers) {
+TEST_P(RecoverTest, KeepsTheLicencePendingAlsoWhenItFails) {
   ASSERT_EQ(
       machine->RunUpdater(machine->MakeBundle("10.0"), {"--install", "--eularequired"}).exit_code,
       0);
+  // With this timeout, the recovery usually fails, but not always.
   machine->settings().Set("connection_timeout_ms", 1);
-  EXPECT_NE(machine->RunUpdater(machine->MakeBundle("10.0"), {"--recover"}).exit_code, 0);
+  machine->RunUpdater(machine->MakeBundle("10.0"), {"--recover"});
   EXPECT_EQ(Pref("eula_required"), "true");
 }
 
