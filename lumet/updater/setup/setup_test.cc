@@ -324,6 +324,8 @@ TEST_P(SetupTest, TakesOverTheGlobalPrefsBeforeTheyAreNextOpened) {
   const base::FilePath prefs = machine->InstallPath("prefs.json");
   ASSERT_EQ(chown(prefs.value().c_str(), ScratchMachine::kNobody, ScratchMachine::kNobody), 0);
   const struct stat old = StatusOf(prefs);
+  // While the old file is open, no new file can get its inode number.
+  const base::File old_file(prefs, base::File::FLAG_OPEN | base::File::FLAG_READ);
   EXPECT_EQ(Run(machine->Current(), "--test"), 0);
   EXPECT_EQ(StatusOf(prefs).st_ino, old.st_ino);
   EXPECT_EQ(StatusOf(prefs).st_uid, 0u);
