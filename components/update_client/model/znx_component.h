@@ -21,10 +21,11 @@ namespace update_client {
 // The update server that a request goes to, and the version of its protocol. The key that verifies
 // the server's responses depends on this type, too.
 enum class UpdateServerType : int32_t {
-  // The server at `Configurator::UpdateUrl`, with protocol version 4.0. Only tests use this type.
+  // The server at `Configurator::UpdateUrl`, with protocol version 4.0. The updater uses this type
+  // only to report how an installation has ended.
   kDefault = 0,
   // The server at `Configurator::UpdateUrl`, but with protocol version 3.1. The updater uses this
-  // type for all applications. Update checks don't send `ZnxComponent::ap`, and there are no pings.
+  // type for all update checks. They don't send `ZnxComponent::ap`, and there are no pings.
   kDefaultLegacy = 1,
   // Servers with their own addresses, all with protocol version 3.1.
   kBrowser = 2,

@@ -99,7 +99,7 @@ struct ProtocolRequestApp {
 
 struct ProtocolRequest {
   std::string protocol_version;
-  bool is_legacy = false;  // Selects protocol version 3.1, which the updater uses.
+  bool is_legacy = false;  // Selects protocol version 3.1, as in the updater's update checks.
   bool is_machine = false;
   std::string session_id;
   std::string request_id;

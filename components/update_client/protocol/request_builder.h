@@ -20,7 +20,8 @@
 namespace update_client {
 
 struct ProtocolRequestParams {
-  bool is_legacy = false;  // Selects protocol version 3.1, which the updater uses, not 4.0.
+  // Selects protocol version 3.1 instead of 4.0. The updater checks for updates with version 3.1.
+  bool is_legacy = false;
   bool is_machine = false;
   std::string session_id;  // Must be in braces; otherwise the process ends.
   std::string prod_id;

@@ -107,8 +107,8 @@ class UpdateFixture : public EngineFixture {
   }
 
   // Clears `items_`, updates the applications, and waits for the result. By default, the request
-  // has version 4.0 of the protocol. The updater itself uses `kDefaultLegacy`, which is
-  // version 3.1.
+  // has version 4.0 of the protocol. The updater itself checks for updates with `kDefaultLegacy`,
+  // which is version 3.1.
   UpdateClientError Update(const Names& ids, UpdateServerType type = UpdateServerType::kDefault,
                            bool is_foreground = false) {
     items_.clear();

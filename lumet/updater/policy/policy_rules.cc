@@ -9,7 +9,8 @@ namespace updater::policy {
 
 using base::Value;
 
-// Editors may break the line within a <string> element, which adds blanks to the text.
+// Ignores blanks around the text. A text editor may have broken the line within the <string>
+// element of a property list.
 std::optional<Value> Text(const Value& value) {
   if (value.type() != Value::Type::kString) return std::nullopt;
   return base::TrimWhitespaceASCII(value.GetString());

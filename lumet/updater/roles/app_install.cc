@@ -63,7 +63,8 @@ void ActivateThisVersion(GlobalPrefs& prefs) {
 int InstallAndActivate(UpdaterScope scope) {
   const base::scoped_refptr<GlobalPrefs> prefs = CreateGlobalPrefsInternal(scope);
   const bool is_eula_required = ThisCommandLine().HasSwitch("eularequired");
-  // If no version has been active yet, this pref may be left from an installation that has failed.
+  // An installation that has failed before any version became active may have left "eula_required"
+  // in the prefs. So it is also written if this installation doesn't require the agreement.
   if (prefs && (is_eula_required || prefs->GetActiveVersion() == "0")) {
     // Write this to the disk before `DoSetup` creates the hourly job. If this process is killed
     // after that, the job starts the new version. Without this pref, the new version would ask the
