@@ -20,11 +20,14 @@ using update_client::ServiceError;
 // the installers of a killed background process have exited and their locks have become free.
 constexpr base::TimeDelta kPause = base::Milliseconds(100);
 
-// Returns false if the application has been deleted, or if its disk can't be reached any more.
-bool IsThere(const base::FilePath& place) {
-  if (place.empty()) return true;
-  const std::optional<AppSight> app = LookForApp(place);
-  return app && !app->is_gone;
+// Returns `lock`, or an error if the application has been deleted, or if its disk can't be reached
+// any more. Blocks.
+AppLocks::LockOrError KeepLockIfAppIsThere(const std::string& app_id, const base::FilePath& place,
+                                           AppLocks::LockOrError lock) {
+  const std::optional<AppSight> app = place.empty() ? AppSight() : LookForApp(place);
+  if (app && !app->is_gone) return lock;
+  LOG(WARNING) << "Not installing " << app_id << ": it has been deleted or can't be reached";
+  return Categorize(ServiceError::kCancelled);
 }
 
 }  // namespace
@@ -46,24 +49,38 @@ Installer::TakeLockCallback AppLocks::ForEngine(const std::string& app_id, bool 
                      locks = weak_factory_.GetWeakPtr(),
                      registered = data_->GetProductVersion(app_id), heeds_cancel, needs_app](
                         AppInstallInfo app, base::OnceCallback<void(Installer::AppOrError)> go_on) {
-    Change change = {.app_id = app.app_id,
-                     .registered = registered,
-                     .heeds_cancel = heeds_cancel,
-                     .needs_app = needs_app};
+    Change change = {.app_id = app.app_id, .registered = registered, .heeds_cancel = heeds_cancel};
     runner->PostTask(FROM_HERE, base::BindOnce(&AppLocks::TakeForEngine, locks, std::move(change),
-                                               std::move(app), std::move(go_on)));
+                                               needs_app, std::move(app), std::move(go_on)));
   };
   return base::BindRepeating(post);
 }
 
-void AppLocks::TakeForEngine(Change change, AppInstallInfo app,
+void AppLocks::TakeForEngine(Change change, bool needs_app, AppInstallInfo app,
                              base::OnceCallback<void(Installer::AppOrError)> go_on) {
   const auto& [next, lock] = in_engine_[change.app_id];
   const base::Version registered = change.registered;
   if (lock) return OnLockForEngine(registered, std::move(app), std::move(go_on), *lock);
   change.next = next;
-  Take(std::move(change), base::BindOnce(&AppLocks::OnLockForEngine, weak_factory_.GetWeakPtr(),
-                                         registered, std::move(app), std::move(go_on)));
+  Callback on_lock = base::BindOnce(&AppLocks::OnLockForEngine, weak_factory_.GetWeakPtr(),
+                                    registered, std::move(app), std::move(go_on));
+  // An application with the version 0.0.0.0 hasn't been installed yet, so nothing has to be there.
+  if (needs_app && registered > base::Version(kNullVersion)) {
+    on_lock = base::BindOnce(&AppLocks::LookForLockedApp, weak_factory_.GetWeakPtr(), change.app_id,
+                             std::move(on_lock));
+  }
+  Take(std::move(change), std::move(on_lock));
+}
+
+// Looks for the application on the thread pool, since its disk can take seconds to respond, or may
+// never do so.
+void AppLocks::LookForLockedApp(const std::string& app_id, Callback callback, LockOrError lock) {
+  if (!lock.has_value()) return std::move(callback).Run(std::move(lock));
+  base::ThreadPool::PostTaskAndReplyWithResult(
+      FROM_HERE, {base::MayBlock()},
+      base::BindOnce(&KeepLockIfAppIsThere, app_id, data_->GetExistenceCheckerPath(app_id),
+                     std::move(lock)),
+      std::move(callback));
 }
 
 void AppLocks::OnLockForEngine(const base::Version& registered, AppInstallInfo app,
@@ -143,11 +160,6 @@ std::optional<AppLocks::LockOrError> AppLocks::Try(Waiting& waiting) const {
   const base::Version version = data_->GetProductVersion(change.app_id);
   if (version != change.registered && change.next.IsValid() && version > change.next)
     return refuse("a newer version came meanwhile", Categorize(ServiceError::kCancelled));
-  // An application with the version 0.0.0.0 hasn't been installed yet, so nothing has to be there.
-  if (change.needs_app && change.registered > base::Version(kNullVersion) &&
-      !IsThere(data_->GetExistenceCheckerPath(change.app_id))) {
-    return refuse("it has been deleted or can't be reached", Categorize(ServiceError::kCancelled));
-  }
   return lock;
 }
 

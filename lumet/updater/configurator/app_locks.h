@@ -46,11 +46,8 @@ class AppLocks final : public update_client::UpdateClient::Observer {
     std::string app_id;
     // The version that was registered when the update server offered the new version.
     base::Version registered;
-    base::Version next;  // The new version. Invalid if it isn't known.
-    bool heeds_cancel = false;
-    // True for an update. The installer then gets an error if the application has been deleted or
-    // can't be reached any more. Otherwise the update would bring a deleted application back.
-    bool needs_app = false;
+    base::Version next;         // The new version. Invalid if it isn't known.
+    bool heeds_cancel = false;  // Whether `Cancel` reaches this installer.
   };
 
   AppLocks(UpdaterScope scope, base::scoped_refptr<PersistedData> data,
@@ -64,7 +61,11 @@ class AppLocks final : public update_client::UpdateClient::Observer {
   // Returns the function with which an installer of the update client takes the lock. Call
   // `ForEngine` before the update check. Otherwise the installer wouldn't notice if another
   // installer registers a newer version after the check. The application is unlocked when the
-  // update client has registered the result. `Change` explains the last two parameters.
+  // update client has registered the result.
+  //
+  // `Change` explains `heeds_cancel`. `needs_app` is true for an update. The installer then gets an
+  // error if the application has been deleted or can't be reached any more. Otherwise the update
+  // would bring a deleted application back.
   Installer::TakeLockCallback ForEngine(const std::string& app_id, bool heeds_cancel,
                                         bool needs_app);
 
@@ -96,8 +97,9 @@ class AppLocks final : public update_client::UpdateClient::Observer {
 
   void OnItemChanged(const update_client::ZnxUpdateItem& item) override;
 
-  void TakeForEngine(Change change, AppInstallInfo app,
+  void TakeForEngine(Change change, bool needs_app, AppInstallInfo app,
                      base::OnceCallback<void(Installer::AppOrError)> go_on);
+  void LookForLockedApp(const std::string& app_id, Callback callback, LockOrError lock);
   void OnLockForEngine(const base::Version& registered, AppInstallInfo app,
                        base::OnceCallback<void(Installer::AppOrError)> go_on, LockOrError lock);
 

@@ -3,6 +3,8 @@
 #include <stdlib.h>
 #include <sys/resource.h>
 
+#include <algorithm>
+
 #include "base/diagnostics/command_line.h"
 #include "base/diagnostics/logging.h"
 #include "base/files/file_util.h"
@@ -14,6 +16,7 @@
 #include "lumet/updater/util/version.h"
 #include "testing/file_fixture.h"
 #include "testing/output.h"
+#include "testing/silent_disk.h"
 
 namespace updater {
 namespace {
@@ -478,7 +481,7 @@ TEST_F(InstallTest, KeepsWhatTheApplicationHasRegisteredMeanwhile) {
   for (const std::string script : {"exit 0", "exit 1"}) {
     for (const std::string id : {"online", "offline"}) {
       SCOPED_TRACE(id + ": " + script);
-      data().RemoveApp(id);
+      Register(id, "1.0", Path("deleted"));
       Call install;
       int answer = -1;
       install.react = [&](const UpdateState& state) {
@@ -621,7 +624,11 @@ TEST_F(LockedAppTest, AnInstallerThatHadToWaitReplacesNoNewerVersion) {
 
 TEST_F(LockedAppTest, WaitingInstallsCanBeCancelled) {
   Start();
-  Call running, offline, online, online_again;
+  Call at_once, running, offline, online, online_again;
+  StartInstaller("notes", "exit 0", "", at_once);
+  service->CancelInstalls("notes");
+  EXPECT_EQ(at_once.Wait(), Result::kInstallFailed);
+  EXPECT_EQ(at_once.last_state().error_code, ToCode(update_client::ServiceError::kCancelled));
   StartInstaller("notes", Script("running"), "", running);
   WaitForLog("begin");
   Publish("notes", "2.0", Script("online"));
@@ -675,6 +682,28 @@ TEST_F(LockedAppTest, FollowsAnApplicationThatIsMovedDuringTheDownload) {
   EXPECT_FALSE(base::PathExists(old));
 }
 
+TEST_F(LockedAppTest, AnApplicationOnASilentDiskKeepsNobodyWaiting) {
+  Start();
+  Register("notes", "1.0", Put(Path("disk/notes"), ""));
+  Publish("notes", "2.0");
+  server.SpoilNextDownload(testing::Fault::kHeldMidway);
+  Call update;
+  StartUpdate("notes", update);
+  while (update.last_state().state != State::kDownloading) RunFor(base::Milliseconds(5));
+  const testing::SilentDisk disk(Path("disk"), testing::SilentDisk::Requests::kTaken);
+  server.http().Release();
+  base::TimeDelta longest_task;
+  while (update.last_state().state != State::kUpdateError && disk.is_mounted()) {
+    const base::TimeTicks start = base::TimeTicks::Now();
+    RunFor(base::Milliseconds(5));
+    longest_task = std::max(longest_task, base::TimeTicks::Now() - start);
+  }
+  update.Wait();
+  if (!disk.is_mounted()) GTEST_SKIP() << "No disk may hang here.";
+  // The updater waits for the disk for five seconds.
+  EXPECT_LT(longest_task, base::Seconds(4));
+}
+
 TEST_F(LockedAppTest, WaitingEndsAfterTheTimeoutOrWhenTheProcessHasToExit) {
   Start();
   std::unique_ptr<AppLock> lock = AppLock::TryTake(scope(), "notes");
@@ -699,15 +728,22 @@ TEST_F(InstallTest, AFailureLeavesTheRegistrationAsItWas) {
     RegistrationRequest request = Request(id);
     request.version = version;
     request.ap = "beta";
-    request.existence_checker_path = Path("notes");
+    request.existence_checker_path = Path("apps/notes");
     ASSERT_EQ(Register(request), kRegistrationSuccess);
     Publish(id, "2.0", "exit 1");
-    Call install;
-    StartInstall(Request(id), install);
-    install.Wait();
-    EXPECT_EQ(VersionOf(id), version.empty() ? "invalid" : version);
-    EXPECT_EQ(data().GetAP(id), "beta") << version;
-    EXPECT_EQ(data().GetExistenceCheckerPath(id), Path("notes")) << version;
+    for (const bool is_online : {true, false}) {
+      SCOPED_TRACE(id + (is_online ? " online" : " offline"));
+      Call install;
+      if (is_online) {
+        StartInstall(Request(id), install);
+      } else {
+        StartInstaller(id, "exit 1", "", install);
+      }
+      install.Wait();
+      EXPECT_EQ(VersionOf(id), version.empty() ? "invalid" : version);
+      EXPECT_EQ(data().GetAP(id), "beta");
+      EXPECT_EQ(data().GetExistenceCheckerPath(id), Path("apps/notes"));
+    }
   }
 }
 

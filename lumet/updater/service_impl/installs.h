@@ -1,11 +1,13 @@
 #ifndef LUMET_UPDATER_SERVICE_IMPL_INSTALLS_H_
 #define LUMET_UPDATER_SERVICE_IMPL_INSTALLS_H_
 
+#include <optional>
 #include <string>
 
 #include "base/files/file_path.h"
 #include "base/memory/ref_counted.h"
 #include "base/memory/weak_ptr.h"
+#include "base/values/values.h"
 #include "components/update_client/update_client.h"
 #include "lumet/updater/configurator/configurator.h"
 #include "lumet/updater/service_impl/components.h"
@@ -56,7 +58,8 @@ class RunningInstall : public base::RefCounted<RunningInstall> {
   virtual void WaitUntilAppIsFree() = 0;
 
   // Returns whether policies allow the installation. If they don't, completes the call with an
-  // error. If they do, also removes the application's record if the application was deleted.
+  // error. If they do, and the application was deleted, also moves its record from the prefs to
+  // `removed_record_`.
   bool IsAllowed();
   void ReportProgress(int percent);
   void Complete(UpdateService_Result result) { std::move(observer_.on_result).Run(result); }
@@ -67,6 +70,10 @@ class RunningInstall : public base::RefCounted<RunningInstall> {
   const base::scoped_refptr<update_client::UpdateClient> update_client_;
   const std::string app_id_;
   Observer observer_;
+  // Must be put back if the installation fails. The application may be missing only because a
+  // process was killed while replacing it. The hourly job can repair that, but only for registered
+  // applications.
+  std::optional<base::Value::Dict> removed_record_;
 
  private:
   void ForgetDeletedApp();
@@ -95,7 +102,7 @@ struct OfflineInstaller {
 
 // Returns the object for a `RunInstaller` call. It runs the installer on the thread pool as soon as
 // it has the application lock. It stores and reports the result in the same way as the update
-// client. The call can only be cancelled while it waits for the lock.
+// client. Once the call has the lock, it can't be cancelled any more.
 base::scoped_refptr<RunningInstall> MakeOfflineInstall(
     base::scoped_refptr<Configurator> config,
     base::scoped_refptr<update_client::UpdateClient> update_client, OfflineInstaller installer);

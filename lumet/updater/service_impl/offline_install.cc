@@ -49,11 +49,14 @@ class OfflineInstall final : public RunningInstall {
         installer_(std::move(installer)),
         installer_version_(ReadSetting(installer_.install_settings, "installer_version")) {}
 
+  void Cancel() override { is_cancelled_ = true; }
+
  private:
   ~OfflineInstall() override = default;
 
   void WaitUntilAppIsFree() override {
     VLOG(1) << "RunInstallerImpl: " << app_id_;
+    if (is_cancelled_) return OnWaitEnded(Categorize(update_client::ServiceError::kCancelled));
     if (!IsAllowed()) return;
     config_->app_locks().Take({.app_id = app_id_,
                                .registered = persisted_data().GetProductVersion(app_id_),
@@ -107,6 +110,8 @@ class OfflineInstall final : public RunningInstall {
       persisted_data().SetProductVersion(app_id_, installer_version_);
     } else if (succeeded && !persisted_data().IsRegistered(app_id_)) {
       persisted_data().SetProductVersion(app_id_, base::Version(kNullVersion));
+    } else if (!succeeded && removed_record_ && !persisted_data().IsRegistered(app_id_)) {
+      persisted_data().PutRecord(app_id_, std::move(removed_record_));
     }
     observer_.on_state.Run(MakeFinalState(app_id_, result));
     VLOG(1) << app_id_ << " installation completed: " << result.error.code;
@@ -132,6 +137,7 @@ class OfflineInstall final : public RunningInstall {
 
   const OfflineInstaller installer_;
   const base::Version installer_version_;
+  bool is_cancelled_ = false;
   AppInstallInfo app_;  // The state of the application before the installer ran.
 };
 

@@ -71,21 +71,17 @@ class OnlineInstall final : public RunningInstall {
       return Refuse(app_id_, MakeInstallFailure(kInstallerTimedOut).error,
                     Result::kUpdateInProgress, std::move(observer_));
     }
-    // `IsAllowed` removes the application's record if the application is missing. If the
-    // installation fails, the record is restored. The application may be missing only because a
-    // process was killed while replacing it. The hourly job can repair that, but only for
-    // registered applications.
-    std::optional<base::Value::Dict> old_record = persisted_data().GetRecord(app_id_);
     if (!IsAllowed()) return;
-    Register(std::move(old_record));
+    Register();
     Run();
   }
 
-  void Register(std::optional<base::Value::Dict> old_record) {
+  void Register() {
     if (persisted_data().IsRegistered(app_id_))
       return persisted_data().RegisterApp(PartForReinstall(registration_));
-    take_record_back_ = base::BindOnce(&PersistedData::PutRecord, config_->UpdaterPersistedData(),
-                                       app_id_, std::move(old_record));
+    take_record_back_ = base::BindOnce(
+        &PersistedData::PutRecord, config_->UpdaterPersistedData(), app_id_,
+        removed_record_ ? std::move(removed_record_) : persisted_data().GetRecord(app_id_));
     persisted_data().RegisterApp(registration_);
   }
 
