@@ -107,7 +107,8 @@ void UpdateClientPersistedData::RecordRollCall(const std::vector<std::string>& i
       base::Value::Dict& app = GetOrCreateAppKey(id, update.Get());
       app.Set(kDateLastRollCall, datenum);
       app.Set(kPingFreshness, base::Uuid::GenerateRandomV4().AsLowercaseString());
-      if (app.FindInt(kInstallDate) == kDateFirstTime) app.Set(kInstallDate, datenum);
+      if (app.FindInt(kInstallDate).value_or(kDateFirstTime) == kDateFirstTime)
+        app.Set(kInstallDate, datenum);
       if (active_ids.contains(id)) {
         app.Set(kDateLastActive, datenum);
         app.Remove(kInstallId);

@@ -137,6 +137,10 @@ void UpdateServiceImplImpl::InstallEnterpriseCompanionApp(base::OnceClosure next
 }
 
 void UpdateServiceImplImpl::InstallForPolicy(const std::string& app_id, Callback callback) {
+  // An earlier attempt that has failed may have left its own day as the install date. Now the update
+  // check sets the date again.
+  if (!persisted_data().IsRegistered(app_id))
+    persisted_data().SetInstallDate(app_id, update_client::kDateFirstTime);
   update_client_->Install(app_id,
                           MakeComponentSource(config_, {.call = EngineCall::kForcedInstall}),
                           MakeEngineStateCallback(config_, base::BindRepeating(&WarnOfFailure)),
