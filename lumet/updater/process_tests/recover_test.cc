@@ -5,6 +5,7 @@
 
 #include "base/files/file_util.h"
 #include "lumet/updater/process_tests/updater_fixture.h"
+#include "lumet/updater/util/app_id.h"
 #include "lumet/updater/util/paths.h"
 #include "testing/eventually.h"
 #include "testing/file_fixture.h"
@@ -31,6 +32,8 @@ TEST_P(RecoverTest, WorksFromTheInstalledBundle) {
   SetPref("debris", true);
   for (const char* const key : {"bp", "pv_path", "cohort", "of a later version"})
     SetPref("updateclientdata.apps.notes." + std::string(key), key);
+  const std::string own_cohort = std::string("updateclientdata.apps.") + kUpdaterAppId + ".cohort";
+  SetPref(own_cohort, "early");
   const std::string record = Pref("updateclientdata.apps.notes");
 
   EXPECT_EQ(machine
@@ -42,6 +45,7 @@ TEST_P(RecoverTest, WorksFromTheInstalledBundle) {
   EXPECT_EQ(Pref("debris"), "");
   EXPECT_THAT(RegisteredApps(), ElementsAre("browser 6.0", "notes 1.0"));
   EXPECT_EQ(UpdatersOwnVersion(), "\"10.0\"");
+  EXPECT_EQ(Pref(own_cohort), "\"early\"");
   EXPECT_EQ(Pref("updateclientdata.apps.notes"), record);
   EXPECT_EQ(Pref("had_apps"), "true");
   EXPECT_EQ(Pref("updateclientdata.apps.browser.ecp"),
@@ -80,6 +84,7 @@ TEST_P(RecoverTest, PutsItsOwnVersionInPlaceOfANewerOne) {
       0);
   EXPECT_THAT(machine->InstalledVersions(), ElementsAre("9.0"));
   EXPECT_EQ(Pref("active_version"), "\"9.0\"");
+  EXPECT_EQ(UpdatersOwnVersion(), "\"9.0\"");
   EXPECT_THAT(RegisteredApps(), ElementsAre("notes 1.0"));
 }
 

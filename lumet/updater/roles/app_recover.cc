@@ -33,13 +33,13 @@ void RegisterBrowser(PersistedData& data, const std::string& id) {
   data.RegisterApp({.app_id = id, .version = has_version ? version.GetString() : kNullVersion});
 }
 
-// Returns the records of all registered applications except the updater itself, by their ids. The
-// records are copied as a whole, including values that only newer versions of the updater know.
+// Returns the records of all registered applications, by their ids. Among them is the updater
+// itself: with its old record, the update server knows that it isn't newly installed. The records
+// are copied as a whole, including values that only newer versions of the updater know.
 base::Value::Dict CollectRecords(const PersistedData& data) {
   base::Value::Dict records;
   for (const std::string& id : data.GetAppIds()) {
-    if (id == kUpdaterAppId || !IsValidAppId(id)) continue;
-    records.Set(id, *data.GetRecord(id));
+    if (IsValidAppId(id)) records.Set(id, *data.GetRecord(id));
   }
   return records;
 }
@@ -89,19 +89,24 @@ int RunInstaller(UpdaterScope scope, bool is_eula_required) {
 // could still register until the uninstaller opened the prefs. Everything is written at once, so
 // the file contains all records even if this process is killed.
 //
+// `is_replaced` says whether the uninstaller has succeeded, so that only this version of the
+// updater is installed. Then this version is registered, and everything else in the prefs is
+// deleted.
+//
 // Returns whether a user still has to accept the license agreement.
-bool WriteBack(UpdaterScope scope, base::Value::Dict records, bool forgets_the_rest) {
+bool WriteBack(UpdaterScope scope, base::Value::Dict records, bool is_replaced) {
   const base::scoped_refptr<GlobalPrefs> prefs = CreateGlobalPrefsInternal(scope);
   if (!prefs) return false;
   const auto data = base::MakeRefCounted<PersistedData>(scope, prefs->GetPrefService(), nullptr);
   for (const auto [id, record] : CollectRecords(*data)) records.Set(id, record.Clone());
   const bool is_eula_required = data->GetEulaRequired();
-  if (forgets_the_rest) prefs->Clear();
+  if (is_replaced) prefs->Clear();
   data->SetEulaRequired(is_eula_required);
   for (const auto [id, record] : records) {
     data->PutRecord(id, record.GetDict().Clone());
     data->NoteApp(id);
   }
+  if (is_replaced) data->RegisterApp({.app_id = kUpdaterAppId, .version = GetUpdaterVersion()});
   PrefsCommitPendingWrites(prefs->GetPrefService());
   return is_eula_required;
 }
@@ -109,8 +114,7 @@ bool WriteBack(UpdaterScope scope, base::Value::Dict records, bool forgets_the_r
 int ReinstallUpdater(UpdaterScope scope, base::Value::Dict records) {
   const int error = RunUninstaller(scope);
   // After a failure the old updater is still installed, and needs the rest of its prefs.
-  const bool is_eula_required =
-      WriteBack(scope, std::move(records), /*forgets_the_rest=*/error == 0);
+  const bool is_eula_required = WriteBack(scope, std::move(records), /*is_replaced=*/error == 0);
   return error != 0 ? error : RunInstaller(scope, is_eula_required);
 }
 

@@ -79,7 +79,8 @@ bool SwapVersions(UpdaterScope scope, GlobalPrefs& global, LocalPrefs& local) {
   const auto data =
       base::MakeRefCounted<PersistedData>(scope, global.GetPrefService(), /*activity=*/nullptr);
   if (!ImportLegacyUpdaters(global, *data) || !SwapInNewVersion(scope)) return false;
-  // `UpdateAll` fails if the updater itself isn't registered. A recovery deletes its registration.
+  // `UpdateAll` fails if the updater itself isn't registered. The installer registers it only after
+  // this process has started, and may be killed before that.
   if (!data->IsRegistered(kUpdaterAppId))
     data->RegisterApp({.app_id = kUpdaterAppId, .version = GetUpdaterVersion()});
   global.SetActiveVersion(GetUpdaterVersion());
