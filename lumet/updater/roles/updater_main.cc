@@ -220,6 +220,9 @@ int RepairBundlesAndStayInOne(UpdaterScope scope, const char* const* argv) {
 }  // namespace
 
 int UpdaterMain(int argc, const char* const* argv, std::span<const Role> test_roles) {
+  // `InitLogging` does this too, but messages can be written to standard error before that, and
+  // perhaps nobody reads them any more.
+  base::SurviveBrokenPipes();
   partition_arena::InterceptSystemAllocations();
   const base::ThreadStackScope stack;
   base::InstallRawLogAbortHook();
