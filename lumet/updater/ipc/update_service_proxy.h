@@ -63,7 +63,7 @@ namespace updater {
 //   find out which, call `GetAppStates` of both. The right updater returns the browser's
 //   application ID with the browser's own path as `existence_checker_path`.
 // - Use one proxy for each of the two updaters, and share it between all windows. The machine's
-//   updater accepts at most 16 connections from each user.
+//   updater accepts at most 16 connections from each user, and 128 from all users together.
 // - To find out whether the updater responds, call `GetVersion`, and start a timer of your own: if
 //   the background process hangs, no callback runs. An invalid version means that the updater can't
 //   be reached, or that this user has too many connections. An empty list from `GetAppStates` can
@@ -72,7 +72,8 @@ namespace updater {
 //   `GetCurrentLauncherPath` returns (see lumet/updater/util/paths.h).
 // - A process that can't gain privileges (`PR_SET_NO_NEW_PRIVS`), as is usual in a sandbox, can't
 //   start the background process of the machine's updater. It can only call a background process
-//   that is already running.
+//   that is already running. From a user namespace, such as a rootless container, even that is
+//   impossible.
 // - If several windows show the progress of an update, call `Update` only once for all of them.
 //   Show that something is happening even before the first state arrives: the call may have to wait
 //   until another application has been downloaded.
