@@ -456,17 +456,14 @@ bool NodeLink::AcceptBypassLink(Router* router, SublinkId new_sublink,
   // The message contains a reference to the state of the new link. This reference belongs to this
   // node, which has to release it even if there is no router.
   FragmentRef state = memory_->AdoptRouterLinkState(state_descriptor);
-  if (router && (state.is_null() || !router->ReceiveBypassLink(*this, new_sublink, std::move(state),
-                                                               inbound_sequence_length))) {
-    return false;
+  if (router) {
+    return !state.is_null() &&
+           router->ReceiveBypassLink(*this, new_sublink, std::move(state), inbound_sequence_length);
   }
-  // The remote router may already be using the new link. If no router here has accepted it, the
-  // remote router must be told, and parcels that arrive over the link must not be kept.
-  if (!GetRouter(new_sublink)) {
-    Send(msg::RouteDisconnected{new_sublink});
-    RemoveRemoteRouterLink(new_sublink);
-  }
-  return true;
+  // The remote router may already be using the new link. It must be told that there is no router
+  // here, and parcels that arrive over the link must not be kept. A new router does both: it has no
+  // outward link that could be replaced, so it disconnects the new link.
+  return base::MakeRefCounted<Router>()->ReceiveBypassLink(*this, new_sublink, {}, 0);
 }
 
 bool NodeLink::OnReferNewNode(NodeMessage& message) {

@@ -207,6 +207,27 @@ TEST_F(NodeLinkTest, AnEarlyParcelWaitsForItsSublinkAndALateOneIsDropped) {
   Close(arrived);
 }
 
+TEST_F(NodeLinkTest, ARouteThatClosesOverItsNewLinkAtOnceIsNotDisconnected) {
+  const auto closed = base::MakeRefCounted<Router>();
+  closed->SetOutwardLink(link_->AddRemoteRouterLink(SublinkId{70}, {}, LinkType::kPeripheralOutward,
+                                                    LinkSide::kB, closed));
+  closed->Close();
+  int num_disconnections = 0;
+  network_.SetInterceptor([&](TransportId, std::vector<uint8_t>& bytes) {
+    num_disconnections += bytes[offsetof(NodeMessageHeader, id)] == msg::RouteDisconnected::kId;
+  });
+  // The other side of the new link is already stable. So the router reports its closure over this
+  // link and drops it, while the message that offers the link is still being handled.
+  FragmentRef state = link_->memory().TryAllocateRouterLinkState();
+  state.As<RouterLinkState>()->MarkSideStable(LinkSide::kA);
+  LinkBetween(receiver_, sender_)
+      ->Send(msg::BypassWithLink{SublinkId{70}, SublinkId{71}, std::move(state).Release()});
+  network_.DeliverAll();
+  network_.SetInterceptor(nullptr);
+  EXPECT_TRUE(closed->HasOneRef());
+  EXPECT_EQ(num_disconnections, 0);
+}
+
 TEST_F(NodeLinkTest, ARouterLinkWorksBeforeItsStateHasArrived) {
   const auto router = base::MakeRefCounted<Router>();
   const auto router_link = link_->AddRemoteRouterLink(

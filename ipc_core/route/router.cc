@@ -159,9 +159,10 @@ bool Router::ReceiveInboundParcel(std::unique_ptr<Parcel> parcel) {
     outcome = inbound_parcels_.Push(parcel);
     if (inbound_parcels_.available_count() > available_before)
       traps_.NotifyNewLocalParcel(StatusLocked(), events);
-    // The common case: the route isn't being changed, and a portal has nothing to forward.
+    // The common case: the route isn't being changed or closed, and a portal has nothing to
+    // forward.
     if (outcome == Outcome::kAccepted && IsPortalLocked() && outward_edge_.is_settled() &&
-        !peer_closure_received_) {
+        !inbound_parcels_.final_length()) {
       return true;
     }
   }

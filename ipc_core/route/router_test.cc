@@ -125,6 +125,28 @@ TEST_F(RouterTest, DroppedParcelsCloseTheirPortalsWithoutTheLock) {
   }
 }
 
+TEST_F(RouterTest, ABridgeThatHasEndedIsReleasedWithThePeersLastParcel) {
+  const auto [attached, watcher] = Router::OpenPair();
+  const auto [near, merged] = Router::OpenPair();
+  auto bridge = base::MakeRefCounted<Router>();
+  // The other side of this link never becomes stable. So the bridge isn't bypassed, and can't
+  // report that `near` is closed.
+  bridge->SetOutwardLink(LocalRouterLink::CreatePair(LinkType::kCentral, *bridge,
+                                                     *base::MakeRefCounted<Router>(),
+                                                     LocalRouterLink::InitialState::kUnstable)
+                             .first);
+  ASSERT_EQ(bridge->Merge(*merged), Result::kOk);
+
+  // The peer's closure overtakes its only parcel. Then `near` is closed, which ends the bridge.
+  EXPECT_TRUE(bridge->ReceiveRouteClosed(LinkType::kCentral, 1));
+  near->Close();
+  auto last = std::make_unique<Parcel>(0);
+  last->SetObjects({attached});
+  bridge->ReceiveInboundParcel(std::move(last));
+  bridge.reset();
+  EXPECT_TRUE(IsPeerClosed(watcher->handle()));
+}
+
 TEST_F(RouterTest, DeeplyNestedPortalsAreClosedWithALittleStack) {
   auto [nest, watcher] = Router::OpenPair();
   for (int i = 0; i < 100'000; ++i) {
