@@ -301,6 +301,7 @@ TEST(TraceRecordingTest, ASequenceManagerShowsItsLifeAndItsQueues) {
     const Trace trace = Read(recording);
     ExpectSlicesToNest(trace);
     EXPECT_EQ(Named(trace, "TEST_TQ").at(1).event().arguments(0).signed_value(), 2);
+    EXPECT_EQ(Named(trace, "TEST_TQ").back().event().arguments(0).signed_value(), 0);
     EXPECT_EQ(Named(trace, "ThreadControllerImpl::RunTask").at(0).event().arguments(0).name(),
               "logged");
 

@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "base/core/trace_event.h"
 #include "base/scheduler/sequence_manager/task_queue_impl.h"
 
 namespace base::sequence_manager {
@@ -84,6 +85,7 @@ void WorkQueue::OnTasksTaken() {
     TakeImmediateIncomingQueueTasks();
   else
     UpdateReadiness();
+  if (TraceCategoryEnabled(kDetailTraceCategory)) task_queue_->TraceQueueSize();
 }
 
 void WorkQueue::UpdateReadiness() {
