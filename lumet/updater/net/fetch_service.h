@@ -7,6 +7,7 @@
 
 #include "ferry/public/wire/base_types.h"
 #include "ferry/public/wire/interface.h"
+#include "ferry/public/wire/url_type.h"
 #include "platform/http/http_transfer.h"
 
 // The IPC interface between the updater and its network worker, a child process that makes one HTTP
@@ -56,14 +57,14 @@ struct FileDownloadObserver : FetchObserverMethods {
 
 struct FetchService {
   static constexpr char kName[] = "updater.idl.FetchService";
-  using PostRequest = ferry::Method<0, "PostRequest",
-                                    void(std::string url, std::string body, platform::HttpHeaders,
-                                         int64_t max_answer_size, platform::HttpSettings,
-                                         ferry::PendingRemote<PostRequestObserver>)>;
+  using PostRequest =
+      ferry::Method<0, "PostRequest",
+                    void(GURL url, std::string body, platform::HttpHeaders, int64_t max_answer_size,
+                         platform::HttpSettings, ferry::PendingRemote<PostRequestObserver>)>;
   using DownloadToFile =
       ferry::Method<1, "DownloadToFile",
-                    void(std::string url, base::File destination, int64_t max_size,
-                         platform::HttpSettings, ferry::PendingRemote<FileDownloadObserver>)>;
+                    void(GURL url, base::File destination, int64_t max_size, platform::HttpSettings,
+                         ferry::PendingRemote<FileDownloadObserver>)>;
   using All = ferry::Methods<PostRequest, DownloadToFile>;
 };
 

@@ -21,11 +21,11 @@ platform::HttpCallbacks ReportTo(ferry::PendingRemote<Observer> pending) {
 
 }  // namespace
 
-void FetchServiceImpl::On(FetchService::PostRequest, std::string url, std::string body,
+void FetchServiceImpl::On(FetchService::PostRequest, const GURL& url, std::string body,
                           platform::HttpHeaders headers, int64_t max_answer_size,
                           platform::HttpSettings settings,
                           ferry::PendingRemote<PostRequestObserver> observer) {
-  transfer_ = platform::StartHttpTransfer({.url = std::move(url),
+  transfer_ = platform::StartHttpTransfer({.url = url.spec(),
                                            .post_body = std::move(body),
                                            .headers = std::move(headers),
                                            .max_body_size = max_answer_size,
@@ -33,13 +33,13 @@ void FetchServiceImpl::On(FetchService::PostRequest, std::string url, std::strin
                                           ReportTo(std::move(observer)));
 }
 
-void FetchServiceImpl::On(FetchService::DownloadToFile, std::string url, base::File destination,
+void FetchServiceImpl::On(FetchService::DownloadToFile, const GURL& url, base::File destination,
                           int64_t max_size, platform::HttpSettings settings,
                           ferry::PendingRemote<FileDownloadObserver> observer) {
   // Returning closes the pipe of `observer`, which the updater treats as a failure.
   if (!destination.IsValid()) return;
   transfer_ =
-      platform::StartHttpTransfer({.url = std::move(url),
+      platform::StartHttpTransfer({.url = url.spec(),
                                    .max_body_size = max_size,
                                    .destination = base::ScopedFD(destination.TakePlatformFile()),
                                    .settings = std::move(settings)},

@@ -13,10 +13,10 @@ class FetchServiceImpl {
  public:
   using Interface = FetchService;
 
-  void On(FetchService::PostRequest, std::string url, std::string body,
+  void On(FetchService::PostRequest, const GURL& url, std::string body,
           platform::HttpHeaders headers, int64_t max_answer_size, platform::HttpSettings settings,
           ferry::PendingRemote<PostRequestObserver> observer);
-  void On(FetchService::DownloadToFile, std::string url, base::File destination, int64_t max_size,
+  void On(FetchService::DownloadToFile, const GURL& url, base::File destination, int64_t max_size,
           platform::HttpSettings settings, ferry::PendingRemote<FileDownloadObserver> observer);
 
  private:

@@ -51,12 +51,12 @@ class WorkerTransfer final : public platform::HttpTransfer {
     service_.set_disconnect_handler(LossHandler());
     silence_timer_.Start(FROM_HERE, LongestSilence(request.settings.timeouts), LossHandler());
     if (request.post_body) {
-      service_.Call<FetchService::PostRequest>(request.url, std::move(*request.post_body),
+      service_.Call<FetchService::PostRequest>(GURL(request.url), std::move(*request.post_body),
                                                request.headers, request.max_body_size,
                                                request.settings, Listen(post_observer_));
     } else {
       service_.Call<FetchService::DownloadToFile>(
-          request.url, base::File(std::move(request.destination)), request.max_body_size,
+          GURL(request.url), base::File(std::move(request.destination)), request.max_body_size,
           request.settings, Listen(download_observer_));
     }
   }

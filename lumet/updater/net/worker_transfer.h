@@ -15,7 +15,8 @@ inline constexpr char kNetWorkerSwitch[] = "net-worker";
 // and IPC.
 //
 // Ends with `kErrorTransportLost` if the child process can't be started, exits too early, stops
-// responding, or reports its progress in an impossible order.
+// responding, or reports its progress in an impossible order. Ends with `kHttpErrorMalformedUrl` if
+// the URL is longer than `ferry::kMaxUrlChars`.
 std::unique_ptr<platform::HttpTransfer> StartWorkerTransfer(UpdaterScope scope,
                                                             platform::HttpRequest request,
                                                             platform::HttpCallbacks callbacks);

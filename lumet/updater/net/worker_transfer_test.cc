@@ -101,14 +101,19 @@ TEST_F(NetWorkerTest, LeavesTheFirstErrorStandingWhenItIsLostOrMissing) {
             platform::kHttpErrorCannotConnect);
 }
 
+TEST_F(NetWorkerTest, AUrlThatIsTooLongForAMessageOnlyFailsTheRequest) {
+  const std::string url = testing::kUnreachableUrl + std::string(ferry::kMaxUrlChars, 'a');
+  EXPECT_EQ(Post(*MakeFetcher(), url).net_error, platform::kHttpErrorMalformedUrl);
+}
+
 // A network worker that doesn't make the request. It only reports an event for each letter of
 // `says`: "s" for the start of the response, "p" for progress, and "c" for the completed request.
 class DisorderlyWorker {
  public:
   explicit DisorderlyWorker(std::string says) : says_(std::move(says)) {}
 
-  void On(FetchService::PostRequest, const std::string&, const std::string&,
-          const platform::HttpHeaders&, int64_t, const platform::HttpSettings&,
+  void On(FetchService::PostRequest, const GURL&, const std::string&, const platform::HttpHeaders&,
+          int64_t, const platform::HttpSettings&,
           ferry::PendingRemote<PostRequestObserver> observer) {
     observer_.Bind(std::move(observer));
     for (const char event : says_) {
@@ -117,7 +122,7 @@ class DisorderlyWorker {
       if (event == 'c') observer_.Call<PostRequestObserver::OnComplete>(platform::HttpResult());
     }
   }
-  void On(FetchService::DownloadToFile, const std::string&, base::File, int64_t,
+  void On(FetchService::DownloadToFile, const GURL&, base::File, int64_t,
           const platform::HttpSettings&, ferry::PendingRemote<FileDownloadObserver>) {}
 
  private:
