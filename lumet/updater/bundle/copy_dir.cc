@@ -61,13 +61,12 @@ bool SetAttributes(int copy, int from, mode_t mode) {
   return fchmod(copy, mode) == 0;
 }
 
-bool CopyRegularFile(const TreeEntry& from, int to_parent, const char* name, mode_t allowed,
+bool CopyRegularFile(const TreeEntry& from, int to_parent, const char* name, mode_t mode,
                      int64_t& bytes_left) {
   base::File source(open(from.ProcPath().c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC));
   const int64_t size = source.IsValid() ? source.GetLength() : -1;
   if (size < 0 || !TakeFrom(bytes_left, size)) return false;
   base::File copy(openat(to_parent, name, O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600));
-  const mode_t mode = from.mode & S_IXUSR ? allowed : allowed & 0666;
   return copy.IsValid() && CopyUpTo(size, source, copy) &&
          SetAttributes(copy.GetPlatformFile(), from.fd.get(), mode);
 }
@@ -92,7 +91,8 @@ bool CopyDirectory(int from, int to_parent, const char* name, mode_t allowed, in
     if (!TakeFrom(bytes_left, kSizeOfEntry)) return false;
     switch (entry.mode & S_IFMT) {
       case S_IFREG:
-        return CopyRegularFile(entry, to, entry_name, allowed, bytes_left);
+        return CopyRegularFile(entry, to, entry_name,
+                               entry.mode & S_IXUSR ? allowed : allowed & 0666, bytes_left);
       case S_IFLNK:
         return CopyLink(entry, to, entry_name);
       case S_IFDIR:
@@ -160,7 +160,8 @@ bool CopyDirAt(int source, int destination, const std::string& name, bool world_
 }
 
 bool CopyFileOver(const TreeEntry& source, int directory, const char* name, int64_t& bytes_left) {
-  if (CopyRegularFile(source, directory, kSpareCopyName, 0755, bytes_left) &&
+  if (CopyRegularFile(source, directory, kSpareCopyName, source.mode & 0111 ? 0755 : 0644,
+                      bytes_left) &&
       FlushCopy(directory, kSpareCopyName) &&
       renameat(directory, kSpareCopyName, directory, name) == 0) {
     return true;

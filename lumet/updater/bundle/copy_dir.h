@@ -31,8 +31,8 @@ bool CopyDirAt(int source, int destination, const std::string& name, bool world_
                int64_t max_size = INT64_MAX);
 
 // Replaces the entry `name` of a directory by a copy of the regular file `source`. The caller must
-// make sure that no other user can change the directory. The copy gets mode 0755 if the owner of
-// `source` may execute it, and 0644 otherwise. Subtracts the size of the file from `bytes_left`.
+// make sure that no other user can change the directory. The copy gets mode 0755 if anybody may
+// execute `source`, and 0644 otherwise. Subtracts the size of the file from `bytes_left`.
 // Fails with EFBIG if the file is larger than `bytes_left`.
 //
 // The copy is first written to a file called `kSpareCopyName`. If the process is killed, this file

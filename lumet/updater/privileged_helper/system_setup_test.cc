@@ -84,6 +84,7 @@ TEST_F(SystemSetupTest, InstallsRegistersAndHandsOver) {
   fs::create_symlink("Info.plist", browser.path() / "Contents/link");
   browser.GiveToUser();
   Make(browser.path() / "set-user-id", kBrowserUser, 06777);
+  Make(browser.path() / "group's program", kBrowserUser, 0610);
   Make(browser.path() / "root's", 0, 0600);
   Make(browser.path() / "Contents" / kSpareCopyName, 0, 0600);  // As a killed helper leaves it.
   // A default access control list. With it, the caller could write to all files that root makes in
@@ -114,6 +115,7 @@ TEST_F(SystemSetupTest, InstallsRegistersAndHandsOver) {
       {browser.info(), "0 644"},
       {browser.admin_tool(), "0 755"},
       {browser.path() / "set-user-id", "0 755"},
+      {browser.path() / "group's program", "0 755"},
       {browser.path() / "root's", "0 600"},
   };
   for (const auto& [path, expected] : kEntries) EXPECT_EQ(OwnerAndMode(path), expected) << path;
