@@ -86,10 +86,12 @@ bool IsObstructed(const FilePath& path) {
 // to anybody.
 bool MoveAside(const FilePath& path) {
   FilePath aside;
-  while (umount2(path.value().c_str(), MNT_DETACH | UMOUNT_NOFOLLOW) == 0) {
-  }
   if (!CreateTemporaryDirInDir(path.DirName(), path.BaseName().value() + ".", &aside)) return false;
-  if (rename(path.value().c_str(), aside.Append(path.BaseName().value()).value().c_str()) != 0) {
+  const std::string place = path.value(), target = aside.Append(path.BaseName().value()).value();
+  // Renaming fails with EBUSY if something is mounted at `path`. Unmounts nothing before that: a
+  // service can have a system call filter that kills each process that tries to.
+  while (rename(place.c_str(), target.c_str()) != 0) {
+    if (errno == EBUSY && umount2(place.c_str(), MNT_DETACH | UMOUNT_NOFOLLOW) == 0) continue;
     const int error = errno;
     rmdir(aside.value().c_str());
     errno = error;

@@ -3,8 +3,11 @@
 #include <fcntl.h>
 #include <limits.h>
 #include <sched.h>
+#include <signal.h>
 #include <sys/mount.h>
+#include <sys/prctl.h>
 #include <sys/stat.h>
+#include <sys/wait.h>
 #include <unistd.h>
 
 #include <optional>
@@ -139,7 +142,8 @@ bool TakeOverPrefs(const TreeEntry& entry) {
 //
 // `bytes_left` is the number of bytes that may still be copied. Once they are used up, files are
 // deleted instead. Otherwise a user could create many sparse files, which need no space, and their
-// copies would fill the disk.
+// copies would fill the disk. The global prefs are copied in any case, since all registrations
+// would be lost with them.
 void ReplaceFile(const TreeEntry& entry, const base::FilePath& place, int64_t& bytes_left) {
   constexpr int64_t kMostData = 64 << 20;
   // Each file reduces `bytes_left` by this number in addition to its size, because writing many
@@ -161,7 +165,8 @@ void ReplaceFile(const TreeEntry& entry, const base::FilePath& place, int64_t& b
   // one. Another user may have changed them, so they are deleted. Then the version has to pass the
   // test again.
   if (is_of_version && (is_prefs || names.back() == kPrefsCopyName)) return Delete(place);
-  if (is_prefs && names.size() == 1 && S_ISREG(entry.mode) && entry.name_count == 1 &&
+  const bool is_global_prefs = is_prefs && names.size() == 1;
+  if (is_global_prefs && S_ISREG(entry.mode) && entry.name_count == 1 &&
       base::GetFileSize(base::FilePath(entry.ProcPath())).value_or(kMostData) < kMostData &&
       TakeOverPrefs(entry)) {
     return;
@@ -171,7 +176,7 @@ void ReplaceFile(const TreeEntry& entry, const base::FilePath& place, int64_t& b
   if (const base::FilePath target = TargetOf(entry.fd.get(), base::FilePath());
       IsVersion(target.value())) {
     ReplaceWithLink(place, target);
-  } else if (bytes_left > 0 &&
+  } else if ((bytes_left > 0 || is_global_prefs) &&
              base::ReadRegularFileToString(base::FilePath(entry.ProcPath()), &content, kMostData)) {
     bytes_left -= kCostOfFile + static_cast<int64_t>(content.size());
     if (base::ImportantFileWriter::WriteFileAtomically(place, content)) TakeGroup(place);
@@ -253,9 +258,33 @@ void ReclaimAll(const base::FilePath& library) {
   if (is_lost && base::PathExists(*GetCurrentLinkPath(scope))) InstallLegacyShims(scope);
 }
 
-// A thread that calls `ReclaimAll`. It has a mount namespace of its own: a copy of all mounts that
-// no other process can change. Otherwise a user could mount file systems on their folders again and
-// again, and so keep `ReclaimAll` from ever reaching the folders themselves.
+// Gives the calling thread a mount namespace of its own: a copy of all mounts that no other process
+// can change. This fails in a container that may not mount anything, and in a chroot whose root
+// directory isn't a mount point.
+bool GetOwnMounts() {
+  return unshare(CLONE_NEWNS) == 0 && mount("", "/", "", MS_REC | MS_PRIVATE, nullptr) == 0;
+}
+
+// Returns whether this process would survive `GetOwnMounts`. A service can have a system call
+// filter (seccomp) that kills each process that mounts something. So if there is any filter, a
+// child process calls `GetOwnMounts` first.
+bool SurvivesGettingOwnMounts() {
+  if (prctl(PR_GET_SECCOMP) == 0) return true;
+  // If this process has inherited that it ignores SIGCHLD, the kernel would discard the exit code.
+  signal(SIGCHLD, SIG_DFL);
+  const pid_t child = fork();
+  if (child == 0) {
+    prctl(PR_SET_DUMPABLE, 0);  // If the child is killed, it leaves no core file.
+    GetOwnMounts();
+    _exit(0);
+  }
+  int status = 0;
+  return child > 0 && waitpid(child, &status, 0) == child && status == 0;
+}
+
+// A thread that calls `ReclaimAll`. It has a mount namespace of its own, if possible. Otherwise a
+// user could mount file systems on their folders again and again, and so keep `ReclaimAll` from
+// ever reaching the folders themselves.
 class ReclaimingThread final : public base::PlatformThread::Delegate {
  public:
   explicit ReclaimingThread(const base::FilePath& library) : library_(library) {}
@@ -270,11 +299,9 @@ class ReclaimingThread final : public base::PlatformThread::Delegate {
 
  private:
   void ThreadMain() override {
-    // This fails in a container that may not mount anything, and in a chroot whose root directory
-    // isn't a mount point. Then users can still mount file systems again and again, so the loop
-    // below has to end after a few rounds.
-    const bool has_own_mounts =
-        unshare(CLONE_NEWNS) == 0 && mount("", "/", "", MS_REC | MS_PRIVATE, nullptr) == 0;
+    // Without a namespace of its own, users can still mount file systems again and again, so the
+    // loop below has to end after a few rounds.
+    const bool has_own_mounts = SurvivesGettingOwnMounts() && GetOwnMounts();
     base::UnmountUsersDisks(library_);
     // The owner of a folder can rename it at any time, and so hide a file system in it from
     // `UnmountUsersDisks`. `ReclaimAll` makes root the owner, and then the file system is found.

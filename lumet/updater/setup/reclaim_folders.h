@@ -40,8 +40,12 @@ namespace updater {
 //
 // The function takes these steps on a thread with a mount namespace of its own, where users can't
 // mount anything. Then it unmounts the users' file systems for all other processes, too. Some
-// containers and chroots don't allow such a namespace. There, users can still mount file systems in
-// the meantime, so the function repeats its steps up to ten times.
+// containers, chroots and services don't allow such a namespace. There, users can still mount file
+// systems in the meantime, so the function repeats its steps up to ten times.
+//
+// A service can have a system call filter that kills each process that unmounts something. There,
+// this process is killed if a user has mounted a file system, so it never trusts that file system
+// or waits for it.
 //
 // What the caller may rely on afterwards: only root can replace or change anything in these
 // folders. But the bundles may still contain what others have put there. So the caller must call

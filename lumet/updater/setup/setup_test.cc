@@ -280,20 +280,24 @@ TEST_P(SetupTest, GivesBackToRootWhatBecameSomebodyElses) {
   EXPECT_FALSE(base::PathExists(endless) || base::PathExists(policies));
 
   // The user "nobody" owns everything again, and has changed the program. So the updater must not
-  // run it, and must delete the version. "nobody" has also left 1100 empty files. Copying all of
-  // them would take too long, so some are deleted instead.
-  const std::string many = machine->InstallPath("many").value();
-  const std::string add_many = "mkdir \"$0\" && cd \"$0\" && touch $(seq 1100)";
-  ASSERT_EQ(machine->Run({"/bin/sh", "-c", add_many, many}).exit_code, 0);
+  // run it, and must delete the version. "nobody" has also left 9000 empty files. Copying all of
+  // them would take too long, so most are deleted instead. But the global prefs must be kept, even
+  // if the updater finds them after most of these files. They have a second hard link, so they must
+  // be copied, too.
+  const std::string folder = machine->InstallPath().value();
+  const std::string add_many =
+      "cd \"$0\" && touch $(seq -f many%g 9000) && rm prefs.copy && mv prefs.json ../link && "
+      "ln ../link prefs.json";
+  ASSERT_EQ(machine->Run({"/bin/sh", "-c", add_many, folder}).exit_code, 0);
   give_away();
   const base::FilePath proof = machine->Path("proof");
   ChangeProgram(program, "#!/bin/sh\ntouch '" + proof.value() + "'");
-  EXPECT_EQ(Run(machine->MakeBundle("9.0"), "--install=appguid=notes"), 0);
+  EXPECT_EQ(Run(machine->MakeBundle("9.0"), "--install"), 0);
   EXPECT_FALSE(base::PathExists(proof));
   EXPECT_EQ(machine->InstalledVersions(), Versions{"9.0"});
   EXPECT_NE(machine->Log().find("so it is deleted. Install the updater"), std::string::npos);
   EXPECT_TRUE(machine->Prefs().FindByDottedPath("updateclientdata.apps.notes.pv"));
-  const std::string kept = machine->Run({"/usr/bin/find", many, "-type", "f"}).output;
+  const std::string kept = machine->Run({"/usr/bin/find", folder, "-name", "many*"}).output;
   EXPECT_LE(std::ranges::count(kept, '\n'), 1024);
 
   // Another user has replaced a folder by a link. Root must not create the install directory in the

@@ -167,6 +167,39 @@ TEST_P(WakeJobTest, AConfinedServiceGetsTheServerThatEverybodyGets) {
   EXPECT_FALSE(machine->Processes().empty());
 }
 
+// A service of root can have a system call filter that forbids mounting. If a process tries to
+// mount something, the kernel kills the process or returns an error.
+//
+// The filter here allows `ptrace`, because the address sanitizer calls it at the end of a process.
+TEST_P(WakeJobTest, AServiceWithASystemCallFilterInstallsAndUpdates) {
+  if (!IsSystem()) GTEST_SKIP() << "A user's updater mounts nothing.";
+  for (const char* const refusal : {"kill", "EPERM"}) {
+    SCOPED_TRACE(refusal);
+    const auto run_service = [&](const base::FilePath& bundle, const std::string& role) {
+      std::vector<std::string> service = {
+          "systemd-run", "--service-type=oneshot",
+          "--property=SystemCallFilter=@system-service ptrace",
+          std::string("--property=SystemCallErrorNumber=") + refusal};
+      const std::vector<std::string> updater = machine->UpdaterCommand(bundle, {role});
+      service.insert(service.end(), updater.begin(), updater.end());
+      const ScratchMachine::Outcome outcome = systemd_->Run(service);
+      EXPECT_EQ(outcome.exit_code, 0) << outcome.errors;
+      EXPECT_TRUE(machine->WaitUntilQuiet());
+    };
+    machine->PublishApp("notes", "1.0");
+    run_service(machine->MakeBundle("10.0"), "--install=appguid=notes");
+    EXPECT_EQ(machine->AppVersion("notes"), "1.0");
+    machine->PublishApp("notes", "2.0");
+    machine->MakeCheckDue();
+    const std::string library = machine->LibraryPath("").value();
+    EXPECT_EQ(machine->Run({"/bin/chown", "-R", "nobody", library}).exit_code, 0);
+    run_service(machine->Current(), "--wake-all");
+    EXPECT_EQ(machine->AppVersion("notes"), "2.0");
+    run_service(machine->Current(), "--uninstall");
+    EXPECT_EQ(machine->InstalledVersions(), std::vector<std::string>());
+  }
+}
+
 // During a shutdown, the background process may still run when disks are unmounted. An application
 // on such a disk seems to be deleted, but the updater must not forget it.
 TEST_P(WakeJobTest, AShutdownNeitherFailsTheJobNorHasApplicationsForgotten) {
