@@ -57,8 +57,8 @@ class UpdateClientPersistedDataInterface {
 
   // Records that the server has heard of these applications on the day `datenum`:
   // - `datenum` becomes the date of the last roll call, which is the last report that the
-  //   application is installed. It also becomes the install date if there was none, or if that was
-  //   `kDateFirstTime`. `GetPingFreshness` returns a new text.
+  //   application is installed. It also becomes the install date if that was `kDateFirstTime`, or
+  //   if there was none and this is the first roll call. `GetPingFreshness` returns a new text.
   // - For applications that were used, `datenum` also becomes the date of the last activity. Their
   //   active bit and their install id are removed.
   //

@@ -1,5 +1,6 @@
 #include "components/update_client/stores/persisted_data.h"
 
+#include <optional>
 #include <utility>
 
 #include "base/functional/bind.h"
@@ -105,9 +106,11 @@ void UpdateClientPersistedData::RecordRollCall(const std::vector<std::string>& i
     prefs::ScopedDictPrefUpdate update(*service, kPersistedDataPreference);
     for (const std::string& id : ids) {
       base::Value::Dict& app = GetOrCreateAppKey(id, update.Get());
+      const bool is_first = app.FindInt(kDateLastRollCall).value_or(kDateFirstTime) < 0;
       app.Set(kDateLastRollCall, datenum);
       app.Set(kPingFreshness, base::Uuid::GenerateRandomV4().AsLowercaseString());
-      if (app.FindInt(kInstallDate).value_or(kDateFirstTime) == kDateFirstTime)
+      const std::optional<int> install_date = app.FindInt(kInstallDate);
+      if (install_date == kDateFirstTime || (!install_date && is_first))
         app.Set(kInstallDate, datenum);
       if (active_ids.contains(id)) {
         app.Set(kDateLastActive, datenum);

@@ -87,9 +87,10 @@ TEST_F(PersistedDataTest, KeepsEachValueUnderItsKey) {
 }
 
 TEST_F(PersistedDataTest, RollCallDatesAllAndMarksTheActive) {
+  using Dict = base::Value::Dict;
   service_->Set(
       "updateclientdata",
-      base::Value::Dict().Set("apps", base::Value::Dict().Set("undated", base::Value::Dict())));
+      Dict().Set("apps", Dict().Set("undated", Dict()).Set("old", Dict().Set("dlrc", 1))));
   data_->SetInstallId("Used", "first");
   data_->SetInstallId("idle", "second");
   active_ = {"Used"};
@@ -97,7 +98,7 @@ TEST_F(PersistedDataTest, RollCallDatesAllAndMarksTheActive) {
   EXPECT_EQ(data_->GetDateLastRollCall("used"), kDateUnknown);
   EXPECT_EQ(data_->GetPingFreshness("used"), "");
 
-  RollCall({"Used", "idle", "new", "undated"}, 5000);
+  RollCall({"Used", "idle", "new", "undated", "old"}, 5000);
   const std::string freshness = data_->GetPingFreshness("used");
   EXPECT_THAT(freshness, ::testing::MatchesRegex(R"(\{[-0-9a-f]{36}\})"));
   RollCall({"Used"}, 5001);
@@ -111,6 +112,7 @@ TEST_F(PersistedDataTest, RollCallDatesAllAndMarksTheActive) {
   EXPECT_EQ(data_->GetInstallId("idle"), "second");
   EXPECT_EQ(data_->GetInstallDate("new"), 5000);
   EXPECT_EQ(data_->GetInstallDate("undated"), 5000);
+  EXPECT_EQ(data_->GetInstallDate("old"), kDateUnknown);
 }
 
 TEST_F(PersistedDataTest, ReadsValuesOfTheWrongTypeAsMissing) {
