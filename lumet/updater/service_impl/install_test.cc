@@ -649,6 +649,21 @@ TEST_F(LockedAppTest, WaitingInstallsCanBeCancelled) {
   EXPECT_THAT(Read(Path("log")), testing::Not(testing::HasSubstr("line")));
 }
 
+TEST_F(LockedAppTest, TheLastOfTwoFailuresRestoresADeletedApplicationsRecord) {
+  Start();
+  Register("notes", "3.0", Path("apps/notes"));
+  Publish("notes", "2.0", "exit 1");
+  Call offline, online;
+  StartInstaller("notes", Script("offline") + "exit 1", "", offline);
+  WaitForLog("begin");
+  StartInstall(Request("notes"), online);
+  WaitForInstaller(online);
+  Release("offline");
+  offline.Wait();
+  online.Wait();
+  EXPECT_EQ(VersionOf("notes"), "3.0");
+}
+
 TEST_F(LockedAppTest, AnInstallThatWaitsForADownloadKeepsNoProcessThatHasToExit) {
   Start();
   Register("notes", "1.0");

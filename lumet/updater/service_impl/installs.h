@@ -3,6 +3,7 @@
 
 #include <optional>
 #include <string>
+#include <utility>
 
 #include "base/files/file_path.h"
 #include "base/memory/ref_counted.h"
@@ -47,6 +48,11 @@ class RunningInstall : public base::RefCounted<RunningInstall> {
   // The registration is then kept even if this installation fails.
   virtual void OnRegistered() {}
 
+  // If the application was deleted, returns the record that it had before this installation.
+  std::optional<base::Value::Dict> TakeRemovedRecord() {
+    return std::exchange(removed_record_, std::nullopt);
+  }
+
  protected:
   friend class base::RefCounted<RunningInstall>;
 
@@ -58,8 +64,7 @@ class RunningInstall : public base::RefCounted<RunningInstall> {
   virtual void WaitUntilAppIsFree() = 0;
 
   // Returns whether policies allow the installation. If they don't, completes the call with an
-  // error. If they do, and the application was deleted, also moves its record from the prefs to
-  // `removed_record_`.
+  // error. If they do, and the application was deleted, also removes its record from the prefs.
   bool IsAllowed();
   void ReportProgress(int percent);
   void Complete(UpdateService_Result result) { std::move(observer_.on_result).Run(result); }
@@ -70,14 +75,11 @@ class RunningInstall : public base::RefCounted<RunningInstall> {
   const base::scoped_refptr<update_client::UpdateClient> update_client_;
   const std::string app_id_;
   Observer observer_;
-  // Must be put back if the installation fails. The application may be missing only because a
-  // process was killed while replacing it. The hourly job can repair that, but only for registered
-  // applications.
-  std::optional<base::Value::Dict> removed_record_;
 
  private:
   void ForgetDeletedApp();
 
+  std::optional<base::Value::Dict> removed_record_;
   base::WeakPtrFactory<RunningInstall> weak_factory_{this};
 };
 

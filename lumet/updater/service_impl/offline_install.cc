@@ -107,11 +107,9 @@ class OfflineInstall final : public RunningInstall {
     // An installer can register the application itself. If `install_settings` contains no version,
     // the version that the installer has registered is kept.
     if (succeeded && installer_version_.IsValid()) {
-      persisted_data().SetProductVersion(app_id_, installer_version_);
+      persisted_data().RegisterApp({.app_id = app_id_, .version = installer_version_.GetString()});
     } else if (succeeded && !persisted_data().IsRegistered(app_id_)) {
-      persisted_data().SetProductVersion(app_id_, base::Version(kNullVersion));
-    } else if (!succeeded && removed_record_ && !persisted_data().IsRegistered(app_id_)) {
-      persisted_data().PutRecord(app_id_, std::move(removed_record_));
+      persisted_data().RegisterApp({.app_id = app_id_, .version = kNullVersion});
     }
     observer_.on_state.Run(MakeFinalState(app_id_, result));
     VLOG(1) << app_id_ << " installation completed: " << result.error.code;

@@ -79,9 +79,8 @@ class OnlineInstall final : public RunningInstall {
   void Register() {
     if (persisted_data().IsRegistered(app_id_))
       return persisted_data().RegisterApp(PartForReinstall(registration_));
-    take_record_back_ = base::BindOnce(
-        &PersistedData::PutRecord, config_->UpdaterPersistedData(), app_id_,
-        removed_record_ ? std::move(removed_record_) : persisted_data().GetRecord(app_id_));
+    take_record_back_ = base::BindOnce(&PersistedData::PutRecord, config_->UpdaterPersistedData(),
+                                       app_id_, persisted_data().GetRecord(app_id_));
     persisted_data().RegisterApp(registration_);
   }
 

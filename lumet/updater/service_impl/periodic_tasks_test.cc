@@ -175,7 +175,9 @@ TEST_F(PeriodicTasksTest, InstallAForcedApplicationAlthoughItsFirstInstallWasKil
   Register("notes", "0.0.0.0");
   Register("paint", "0.0.0.0", Path("place"));
   for (const char* id : {"notes", "paint"}) Publish(id, "2.0");
+  data().SetInstallDate("notes", 6000);
   RunPeriodicTasks();
+  EXPECT_EQ(data().GetInstallDate("notes"), 7000);
   EXPECT_EQ(VersionOf("notes") + " " + VersionOf("paint"), "2.0 0.0.0.0");
 }
 

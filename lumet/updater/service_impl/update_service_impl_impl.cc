@@ -137,10 +137,10 @@ void UpdateServiceImplImpl::InstallEnterpriseCompanionApp(base::OnceClosure next
 }
 
 void UpdateServiceImplImpl::InstallForPolicy(const std::string& app_id, Callback callback) {
-  // An earlier attempt that has failed may have left its own day as the install date. Now the update
-  // check sets the date again.
-  if (!persisted_data().IsRegistered(app_id))
-    persisted_data().SetInstallDate(app_id, update_client::kDateFirstTime);
+  // An earlier attempt that has failed may have left its own day as the install date. Now the
+  // update check sets the date again.
+  if (persisted_data().GetProductVersion(app_id) <= base::Version(kNullVersion))
+    persisted_data().RegisterApp({.app_id = app_id, .install_date = update_client::kDateFirstTime});
   update_client_->Install(app_id,
                           MakeComponentSource(config_, {.call = EngineCall::kForcedInstall}),
                           MakeEngineStateCallback(config_, base::BindRepeating(&WarnOfFailure)),
@@ -399,7 +399,18 @@ void UpdateServiceImplImpl::KeepRegistration(const std::string& app_id) {
 
 void UpdateServiceImplImpl::OnInstallDone(RunningInstalls::iterator entry, Callback callback,
                                           Result result) {
+  const std::string app_id = entry->first;
+  if (entry->second) {
+    if (auto record = entry->second->TakeRemovedRecord())
+      removed_records_.insert_or_assign(app_id, std::move(*record));
+  }
   running_installs_.erase(entry);
+  const auto removed = removed_records_.find(app_id);
+  if (removed != removed_records_.end() && !running_installs_.contains(app_id)) {
+    if (!persisted_data().IsRegistered(app_id))
+      persisted_data().PutRecord(app_id, std::move(removed->second));
+    removed_records_.erase(removed);
+  }
   config_->PrefStore()->CommitPendingWrite(
       base::BindOnce(&Self::AnswerInstall, this, std::move(callback), result));
 }
