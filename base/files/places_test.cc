@@ -45,9 +45,10 @@ TEST_CHILD(TempDirBelowMachineRoot) {
   const auto put_mount = [&] {
     return mount("none", path.value().c_str(), "tmpfs", 0, "") != 0 || makes_room();
   };
-  const auto serve = [&] {
+  using Requests = testing::SilentDisk::Requests;
+  const auto serve = [&](Requests requests) {
     const FilePath place = path;
-    const testing::SilentDisk disk(place, testing::SilentDisk::Requests::kAllButClosing);
+    const testing::SilentDisk disk(place, requests);
     return !disk.is_mounted() || (is_private() && path == place);
   };
   // On an overlay file system, a directory of the lower file system can't be renamed.
@@ -64,8 +65,9 @@ TEST_CHILD(TempDirBelowMachineRoot) {
     const bool is_roots = is_private() && info.st_uid == 0 && is_private();
     return umount2(caches.value().c_str(), MNT_DETACH) == 0 && is_roots;
   };
-  return works && is_mended(0775) && is_mended(0500) && makes_room() && put_mount() && serve() &&
-                 put_link() && is_private() && put_overlay()
+  return works && is_mended(0775) && is_mended(0500) && makes_room() && put_mount() &&
+                 serve(Requests::kAllButClosing) && serve(Requests::kIgnored) && put_link() &&
+                 is_private() && put_overlay()
              ? 0
              : 1;
 }

@@ -1,12 +1,10 @@
 #include "base/files/users_disks.h"
 
 #include <fcntl.h>
-#include <linux/magic.h>
 #include <stdint.h>
 #include <stdlib.h>
 #include <sys/mount.h>
 #include <sys/stat.h>
-#include <sys/vfs.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -102,12 +100,14 @@ ScopedFD OpenUsersDisk(const FilePath& top, const FilePath& place) {
 }  // namespace
 
 bool IsOnUsersDisk(int fd) {
-  struct statfs info;
-  if (geteuid() != 0 || (fstatfs(fd, &info) == 0 && info.f_type != FUSE_SUPER_MAGIC)) return false;
-  // If the kernel's table doesn't list the mount of `fd`, the file may lie on a user's disk that
-  // was unmounted after `fd` was opened. So this function returns false only if the table lists the
-  // mount, and no ordinary user's program serves it.
+  if (geteuid() != 0) return false;
+  // In a chroot, the kernel's table may not list the mount that contains the root directory.
+  const ScopedFD root(open("/", O_PATH | O_CLOEXEC));
   const std::string mount = MountOf(fd);
+  if (mount == MountOf(root.get())) return false;
+  // If the table doesn't list the mount of `fd`, the file may lie on a user's disk that was
+  // unmounted after `fd` was opened. So this function returns false only if the table lists the
+  // mount, and no ordinary user's program serves it.
   return std::ranges::none_of(
       ReadMounts(), [&](const Mount& each) { return !each.is_users && each.number == mount; });
 }
