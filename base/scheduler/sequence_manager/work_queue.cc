@@ -2,7 +2,6 @@
 
 #include <utility>
 
-#include "base/core/trace_event.h"
 #include "base/scheduler/sequence_manager/task_queue_impl.h"
 
 namespace base::sequence_manager {
@@ -85,7 +84,7 @@ void WorkQueue::OnTasksTaken() {
     TakeImmediateIncomingQueueTasks();
   else
     UpdateReadiness();
-  if (TraceCategoryEnabled(kDetailTraceCategory)) task_queue_->TraceQueueSize();
+  task_queue_->TraceQueueSize();
 }
 
 void WorkQueue::UpdateReadiness() {
