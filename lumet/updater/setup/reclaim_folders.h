@@ -45,7 +45,8 @@ namespace updater {
 //
 // A service can have a system call filter that kills each process that unmounts something. There,
 // this process is killed if a user has mounted a file system, so it never trusts that file system
-// or waits for it.
+// or waits for it. If the filter returns an error instead, this process may have to wait until
+// another process of the updater unmounts the file system. The hourly job does that.
 //
 // What the caller may rely on afterwards: only root can replace or change anything in these
 // folders. But the bundles may still contain what others have put there. So the caller must call
