@@ -236,6 +236,21 @@ TEST_P(TwoInstallsTest, TheSecondDoesNotTakeTheFirstOnesRegistrationAway) {
   EXPECT_EQ(VersionOf("notes") + " " + data().GetBrandCode("notes"), "2.0 AAAA");
 }
 
+TEST_P(TwoInstallsTest, LeaveNothingRegisteredIfBothFail) {
+  Start();
+  Publish("notes", "2.0", "exit 1");
+  RegistrationRequest request = Request("notes");
+  request.version = GetParam();
+  Call first, second;
+  first.react = [&](const UpdateState& state) {
+    if (first.states.size() == 1) StartInstall(request, second);
+  };
+  StartInstall(request, first);
+  first.Wait();
+  second.Wait();
+  EXPECT_FALSE(data().HasApp("notes"));
+}
+
 INSTANTIATE_TEST_SUITE_P(, TwoInstallsTest, testing::Values("0.0.0.0", ""));
 
 TEST_F(InstallTest, AnUpdateThatWaitsDoesNotInstallWhatWasCancelled) {
@@ -478,9 +493,13 @@ TEST_F(InstallTest, KeepsInstallDataOutOfTheLogAndTheHistory) {
 
 TEST_F(InstallTest, KeepsWhatTheApplicationHasRegisteredMeanwhile) {
   Start();
-  for (const std::string script : {"exit 0", "exit 1"}) {
+  const struct {
+    std::string script, version;
+  } kCases[] = {{"exit 0", "3.0"}, {"exit 1", "3.0"}, {"exit 1", ""}};
+  for (const auto& [script, version] : kCases) {
     for (const std::string id : {"online", "offline"}) {
-      SCOPED_TRACE(id + ": " + script);
+      SCOPED_TRACE(id + ": " + script + " " + version);
+      data().RemoveApp(id);
       Register(id, "1.0", Path("deleted"));
       Call install;
       int answer = -1;
@@ -490,7 +509,8 @@ TEST_F(InstallTest, KeepsWhatTheApplicationHasRegisteredMeanwhile) {
         answer = -2;
         RegistrationRequest request = Request(id);
         request.app_id[0] = 'O';  // IDs are compared without regard to case.
-        request.version = "3.0";
+        request.version = version;
+        request.ap = "new";
         service->RegisterApp(request,
                              base::BindOnce([](int* to, int from) { *to = from; }, &answer));
       };
@@ -507,7 +527,10 @@ TEST_F(InstallTest, KeepsWhatTheApplicationHasRegisteredMeanwhile) {
       EXPECT_EQ(install.last_state().state,
                 script == "exit 0" ? State::kUpdated : State::kUpdateError);
       EXPECT_EQ(answer, kRegistrationSuccess);
-      EXPECT_EQ(VersionOf(id), "3.0");
+      if (!version.empty()) {
+        EXPECT_EQ(VersionOf(id), version);
+      }
+      EXPECT_EQ(data().GetAP(id), "new");
     }
   }
 }
@@ -662,6 +685,28 @@ TEST_F(LockedAppTest, TheLastOfTwoFailuresRestoresADeletedApplicationsRecord) {
   offline.Wait();
   online.Wait();
   EXPECT_EQ(VersionOf("notes"), "3.0");
+}
+
+TEST_F(LockedAppTest, InstallsThatPoliciesDemandGetAlongWithOthers) {
+  if (!IsRoot()) GTEST_SKIP() << "Only the System scope has forced installs.";
+  Start(R"({"application_settings":{"online":{"install":5},"offline":{"install":5}}})");
+  data().SetLastChecked(base::Time::Now() - base::Minutes(1));
+  Register("offline", "3.0", Path("deleted"));
+  for (const char* id : {"online", "offline"}) Publish(id, "2.0", Script(id));
+  Call online, offline;
+  StartInstall(Request("online"), online);
+  StartInstaller("offline", Script("failing") + "exit 1", "", offline);
+  WaitForLog("begin online");
+  WaitForLog("begin failing");
+  base::RunLoop until_done;
+  service->RunPeriodicTasks(until_done.QuitClosure());
+  while (server.downloads().size() < 2) RunFor(base::Milliseconds(5));
+  for (const char* name : {"failing", "online", "offline"}) Release(name);
+  until_done.Run();
+  online.Wait();
+  offline.Wait();
+  EXPECT_EQ(data().GetInstallDate("online"), 7000);
+  EXPECT_EQ(VersionOf("offline"), "2.0");
 }
 
 TEST_F(LockedAppTest, AnInstallThatWaitsForADownloadKeepsNoProcessThatHasToExit) {

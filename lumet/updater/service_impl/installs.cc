@@ -47,7 +47,6 @@ void RunningInstall::ForgetDeletedApp() {
   const base::FilePath place = persisted_data().GetExistenceCheckerPath(app_id_);
   const std::optional<UninstallReason> reason = GetUninstallPingReason(config_->scope(), place);
   if (!lock || !reason) return;
-  removed_record_ = persisted_data().GetRecord(app_id_);
   persisted_data().RemoveApp(app_id_);
   // Keep the path, so that the application is installed there again. There is one exception: if
   // there is an application of root's at this path, the machine's updater is responsible for it.

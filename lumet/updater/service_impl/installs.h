@@ -1,14 +1,11 @@
 #ifndef LUMET_UPDATER_SERVICE_IMPL_INSTALLS_H_
 #define LUMET_UPDATER_SERVICE_IMPL_INSTALLS_H_
 
-#include <optional>
 #include <string>
-#include <utility>
 
 #include "base/files/file_path.h"
 #include "base/memory/ref_counted.h"
 #include "base/memory/weak_ptr.h"
-#include "base/values/values.h"
 #include "components/update_client/update_client.h"
 #include "lumet/updater/configurator/configurator.h"
 #include "lumet/updater/service_impl/components.h"
@@ -48,11 +45,6 @@ class RunningInstall : public base::RefCounted<RunningInstall> {
   // The registration is then kept even if this installation fails.
   virtual void OnRegistered() {}
 
-  // If the application was deleted, returns the record that it had before this installation.
-  std::optional<base::Value::Dict> TakeRemovedRecord() {
-    return std::exchange(removed_record_, std::nullopt);
-  }
-
  protected:
   friend class base::RefCounted<RunningInstall>;
 
@@ -64,7 +56,7 @@ class RunningInstall : public base::RefCounted<RunningInstall> {
   virtual void WaitUntilAppIsFree() = 0;
 
   // Returns whether policies allow the installation. If they don't, completes the call with an
-  // error. If they do, and the application was deleted, also removes its record from the prefs.
+  // error. If they do, also removes the application's record if the application was deleted.
   bool IsAllowed();
   void ReportProgress(int percent);
   void Complete(UpdateService_Result result) { std::move(observer_.on_result).Run(result); }
@@ -79,7 +71,6 @@ class RunningInstall : public base::RefCounted<RunningInstall> {
  private:
   void ForgetDeletedApp();
 
-  std::optional<base::Value::Dict> removed_record_;
   base::WeakPtrFactory<RunningInstall> weak_factory_{this};
 };
 

@@ -138,13 +138,16 @@ void UpdateServiceImplImpl::InstallEnterpriseCompanionApp(base::OnceClosure next
 
 void UpdateServiceImplImpl::InstallForPolicy(const std::string& app_id, Callback callback) {
   // An earlier attempt that has failed may have left its own day as the install date. Now the
-  // update check sets the date again.
-  if (persisted_data().GetProductVersion(app_id) <= base::Version(kNullVersion))
+  // update check sets the date again. But if another call is already installing the application,
+  // the date belongs to that call, and `Install` fails at once.
+  if (!update_client_->IsUpdating(app_id))
     persisted_data().RegisterApp({.app_id = app_id, .install_date = update_client::kDateFirstTime});
-  update_client_->Install(app_id,
-                          MakeComponentSource(config_, {.call = EngineCall::kForcedInstall}),
-                          MakeEngineStateCallback(config_, base::BindRepeating(&WarnOfFailure)),
-                          /*is_foreground=*/false, MakeEngineCompletion(std::move(callback)));
+  const auto entry = running_installs_.emplace(app_id, nullptr);
+  update_client_->Install(
+      app_id, MakeComponentSource(config_, {.call = EngineCall::kForcedInstall}),
+      MakeEngineStateCallback(config_, base::BindRepeating(&WarnOfFailure)),
+      /*is_foreground=*/false,
+      MakeEngineCompletion(base::BindOnce(&Self::OnInstallDone, this, entry, std::move(callback))));
 }
 
 // The following functions change and return registrations.
@@ -371,9 +374,13 @@ void UpdateServiceImplImpl::RunInstaller(const std::string& app_id,
 
 void UpdateServiceImplImpl::StartInstall(base::scoped_refptr<RunningInstall> install,
                                          Observer observer) {
+  const std::string& app_id = install->app_id();
+  // If another installation is running, the record may already be the one that it has created.
+  if (!running_installs_.contains(app_id) && persisted_data().IsRegistered(app_id))
+    old_records_[app_id] = *persisted_data().GetRecord(app_id);
   // Add the installation to `running_installs_` before `Prepare`, which can take a while. So the
   // installation can be cancelled during that time as well.
-  const auto entry = running_installs_.emplace(install->app_id(), install->GetWeakPtr());
+  const auto entry = running_installs_.emplace(app_id, install->GetWeakPtr());
   observer.on_state =
       base::BindRepeating(&Self::OnInstallState, this, std::move(observer.on_state));
   observer.on_result =
@@ -389,9 +396,10 @@ void UpdateServiceImplImpl::OnInstallState(const StateChangeCallback& state_upda
   state_update.Run(state);
 }
 
-// Tells the running installations of an application that it is registered, so that none of them
+// Must be called when an application has been registered. Then none of its running installations
 // undoes the registration if it fails.
 void UpdateServiceImplImpl::KeepRegistration(const std::string& app_id) {
+  old_records_.erase(app_id);
   for (auto [entry, end] = running_installs_.equal_range(app_id); entry != end; ++entry) {
     if (entry->second) entry->second->OnRegistered();
   }
@@ -400,16 +408,11 @@ void UpdateServiceImplImpl::KeepRegistration(const std::string& app_id) {
 void UpdateServiceImplImpl::OnInstallDone(RunningInstalls::iterator entry, Callback callback,
                                           Result result) {
   const std::string app_id = entry->first;
-  if (entry->second) {
-    if (auto record = entry->second->TakeRemovedRecord())
-      removed_records_.insert_or_assign(app_id, std::move(*record));
-  }
   running_installs_.erase(entry);
-  const auto removed = removed_records_.find(app_id);
-  if (removed != removed_records_.end() && !running_installs_.contains(app_id)) {
-    if (!persisted_data().IsRegistered(app_id))
-      persisted_data().PutRecord(app_id, std::move(removed->second));
-    removed_records_.erase(removed);
+  if (!running_installs_.contains(app_id)) {
+    auto old_record = old_records_.extract(app_id);
+    if (old_record && !persisted_data().IsRegistered(app_id))
+      persisted_data().PutRecord(app_id, std::move(old_record.mapped()));
   }
   config_->PrefStore()->CommitPendingWrite(
       base::BindOnce(&Self::AnswerInstall, this, std::move(callback), result));

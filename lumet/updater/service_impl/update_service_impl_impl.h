@@ -61,8 +61,9 @@ class UpdateServiceImplImpl final : public UpdateService {
   void RemoveUninstalledApps(base::OnceClosure done);
 
  private:
-  // The installations that haven't completed, by application ID. The pointer of a refused
-  // installation becomes null shortly before its entry is removed.
+  // The installations that haven't completed, by application ID. The pointer is null if a policy
+  // demands the installation. The pointer of a refused installation becomes null shortly before its
+  // entry is removed.
   using RunningInstalls =
       std::multimap<std::string, base::WeakPtr<RunningInstall>, update_client::AppIdLess>;
 
@@ -128,11 +129,11 @@ class UpdateServiceImplImpl final : public UpdateService {
   // call, and are running for the first of these calls now.
   std::deque<base::OnceClosure> batches_;
   RunningInstalls running_installs_;
-  // The old records of deleted applications that are being installed again. If none of an
-  // application's installations succeeds, the last one puts the record back: the application may be
-  // missing only because a process was killed while replacing it. The hourly job can repair that,
-  // but only for registered applications.
-  std::map<std::string, base::Value::Dict, update_client::AppIdLess> removed_records_;
+  // The records that registered applications had before their running installations. Installing a
+  // deleted application removes its old record. If all of its installations fail, the last one puts
+  // the record back: the application may be missing only because a process was killed while
+  // replacing it. The hourly job can repair that, but only for registered applications.
+  std::map<std::string, base::Value::Dict, update_client::AppIdLess> old_records_;
   // Whether this process has tried to install the enterprise companion. Each process tries only
   // once. Otherwise each update of an application would repeat an installation that has failed.
   bool has_tried_to_install_companion_ = false;
