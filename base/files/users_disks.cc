@@ -70,11 +70,11 @@ std::vector<Mount> FindUsersDisks(const FilePath& top) {
   return disks;
 }
 
-std::string MountOf(int fd) {
+std::string MountOf(int fd, const char* path = "") {
   struct statx info = {};
   // With an empty mask, the kernel fills in the mount's id without asking the program that serves
   // the file system. That program might never answer, and might deny access even to root.
-  const int result = statx(fd, "", AT_EMPTY_PATH | AT_STATX_DONT_SYNC, 0, &info);
+  const int result = statx(fd, path, AT_EMPTY_PATH | AT_STATX_DONT_SYNC, 0, &info);
   return result == 0 ? NumberToString(uint64_t{info.stx_mnt_id}) : "";
 }
 
@@ -101,10 +101,9 @@ ScopedFD OpenUsersDisk(const FilePath& top, const FilePath& place) {
 
 bool IsOnUsersDisk(int fd) {
   if (geteuid() != 0) return false;
-  // In a chroot, the kernel's table may not list the mount that contains the root directory.
-  const ScopedFD root(open("/", O_PATH | O_CLOEXEC));
   const std::string mount = MountOf(fd);
-  if (mount == MountOf(root.get())) return false;
+  // In a chroot, the kernel's table may not list the mount that contains the root directory.
+  if (mount == MountOf(AT_FDCWD, "/")) return false;
   // If the table doesn't list the mount of `fd`, the file may lie on a user's disk that was
   // unmounted after `fd` was opened. So this function returns false only if the table lists the
   // mount, and no ordinary user's program serves it.
