@@ -8,6 +8,7 @@
 #include "base/diagnostics/command_line.h"
 #include "base/diagnostics/logging.h"
 #include "base/files/file_util.h"
+#include "base/functional/callback_helpers.h"
 #include "base/strings/string_util.h"
 #include "base/values/json_writer.h"
 #include "lumet/updater/installer/application_installer.h"
@@ -503,7 +504,7 @@ TEST_F(InstallTest, KeepsWhatTheApplicationHasRegisteredMeanwhile) {
       Register(id, "1.0", Path("deleted"));
       Call install;
       int answer = -1;
-      install.react = [&](const UpdateState& state) {
+      install.react = [&, version = version](const UpdateState& state) {
         if (state.state != State::kInstalling || answer != -1) return;
         EXPECT_EQ(state.app_id, id);
         answer = -2;
@@ -685,6 +686,25 @@ TEST_F(LockedAppTest, TheLastOfTwoFailuresRestoresADeletedApplicationsRecord) {
   offline.Wait();
   online.Wait();
   EXPECT_EQ(VersionOf("notes"), "3.0");
+}
+
+TEST_F(InstallTest, AFailureKeepsWhatWasRegisteredWhileItWasBeingPrepared) {
+  Start();
+  Publish("online", "2.0", "exit 1");
+  for (const std::string id : {"online", "offline"}) {
+    Register(id, "3.0", Path("apps/notes"));
+    Call install;
+    if (id == "online") {
+      StartInstall(Request(id), install);
+    } else {
+      StartInstaller(id, "exit 1", "", install);
+    }
+    RegistrationRequest request = Request(id);
+    request.version = "4.0";
+    service->RegisterApp(request, base::DoNothing());
+    install.Wait();
+    EXPECT_EQ(VersionOf(id), "4.0") << id;
+  }
 }
 
 TEST_F(LockedAppTest, InstallsThatPoliciesDemandGetAlongWithOthers) {

@@ -375,9 +375,9 @@ void UpdateServiceImplImpl::RunInstaller(const std::string& app_id,
 void UpdateServiceImplImpl::StartInstall(base::scoped_refptr<RunningInstall> install,
                                          Observer observer) {
   const std::string& app_id = install->app_id();
-  // If another installation is running, the record may already be the one that it has created.
-  if (!running_installs_.contains(app_id) && persisted_data().IsRegistered(app_id))
-    old_records_[app_id] = *persisted_data().GetRecord(app_id);
+  // If another installation is running, the record may be the one that it has created.
+  if (!running_installs_.contains(app_id))
+    records_to_keep_[app_id] = persisted_data().GetRecord(app_id);
   // Add the installation to `running_installs_` before `Prepare`, which can take a while. So the
   // installation can be cancelled during that time as well.
   const auto entry = running_installs_.emplace(app_id, install->GetWeakPtr());
@@ -399,7 +399,8 @@ void UpdateServiceImplImpl::OnInstallState(const StateChangeCallback& state_upda
 // Must be called when an application has been registered. Then none of its running installations
 // undoes the registration if it fails.
 void UpdateServiceImplImpl::KeepRegistration(const std::string& app_id) {
-  old_records_.erase(app_id);
+  if (running_installs_.contains(app_id))
+    records_to_keep_[app_id] = persisted_data().GetRecord(app_id);
   for (auto [entry, end] = running_installs_.equal_range(app_id); entry != end; ++entry) {
     if (entry->second) entry->second->OnRegistered();
   }
@@ -410,9 +411,9 @@ void UpdateServiceImplImpl::OnInstallDone(RunningInstalls::iterator entry, Callb
   const std::string app_id = entry->first;
   running_installs_.erase(entry);
   if (!running_installs_.contains(app_id)) {
-    auto old_record = old_records_.extract(app_id);
-    if (old_record && !persisted_data().IsRegistered(app_id))
-      persisted_data().PutRecord(app_id, std::move(old_record.mapped()));
+    auto record = records_to_keep_.extract(app_id);
+    if (record && !persisted_data().IsRegistered(app_id))
+      persisted_data().PutRecord(app_id, std::move(record.mapped()));
   }
   config_->PrefStore()->CommitPendingWrite(
       base::BindOnce(&Self::AnswerInstall, this, std::move(callback), result));

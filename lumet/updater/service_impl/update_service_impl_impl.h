@@ -3,6 +3,7 @@
 
 #include <deque>
 #include <map>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -129,11 +130,13 @@ class UpdateServiceImplImpl final : public UpdateService {
   // call, and are running for the first of these calls now.
   std::deque<base::OnceClosure> batches_;
   RunningInstalls running_installs_;
-  // The records that registered applications had before their running installations. Installing a
-  // deleted application removes its old record. If all of its installations fail, the last one puts
-  // the record back: the application may be missing only because a process was killed while
-  // replacing it. The hourly job can repair that, but only for registered applications.
-  std::map<std::string, base::Value::Dict, update_client::AppIdLess> old_records_;
+  // For each application that is being installed: the record that it had before, or that somebody
+  // has registered since. Installing a deleted application removes its record. If all of its
+  // installations fail, the last one puts the record back: the application may be missing only
+  // because a process was killed while replacing it. The hourly job can repair that, but only for
+  // registered applications.
+  std::map<std::string, std::optional<base::Value::Dict>, update_client::AppIdLess>
+      records_to_keep_;
   // Whether this process has tried to install the enterprise companion. Each process tries only
   // once. Otherwise each update of an application would repeat an installation that has failed.
   bool has_tried_to_install_companion_ = false;
