@@ -88,8 +88,8 @@ bool MoveAside(const FilePath& path) {
   FilePath aside;
   if (!CreateTemporaryDirInDir(path.DirName(), path.BaseName().value() + ".", &aside)) return false;
   const std::string place = path.value(), target = aside.Append(path.BaseName().value()).value();
-  // Renaming fails with EBUSY if something is mounted at `path`. Unmounts nothing before that: a
-  // service can have a system call filter that kills each process that tries to.
+  // Renaming fails with EBUSY if something is mounted at `path`. Only then unmounts it: a
+  // service can have a system call filter that kills each process that calls `umount2`.
   while (rename(place.c_str(), target.c_str()) != 0) {
     if (errno == EBUSY && umount2(place.c_str(), MNT_DETACH | UMOUNT_NOFOLLOW) == 0) continue;
     const int error = errno;

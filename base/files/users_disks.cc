@@ -70,6 +70,8 @@ std::vector<Mount> FindUsersDisks(const FilePath& top) {
   return disks;
 }
 
+// Returns the number of the mount that contains the open file `fd`, or the file `path` in the
+// directory `fd`. Returns an empty text on failure.
 std::string MountOf(int fd, const char* path = "") {
   struct statx info = {};
   // With an empty mask, the kernel fills in the mount's id without asking the program that serves
@@ -102,7 +104,8 @@ ScopedFD OpenUsersDisk(const FilePath& top, const FilePath& place) {
 bool IsOnUsersDisk(int fd) {
   if (geteuid() != 0) return false;
   const std::string mount = MountOf(fd);
-  // In a chroot, the kernel's table may not list the mount that contains the root directory.
+  // The mount that contains the root directory isn't a user's disk, but in a chroot the kernel's
+  // table may not list this mount.
   if (mount == MountOf(AT_FDCWD, "/")) return false;
   // If the table doesn't list the mount of `fd`, the file may lie on a user's disk that was
   // unmounted after `fd` was opened. So this function returns false only if the table lists the

@@ -460,9 +460,9 @@ bool NodeLink::AcceptBypassLink(Router* router, SublinkId new_sublink,
     return !state.is_null() &&
            router->ReceiveBypassLink(*this, new_sublink, std::move(state), inbound_sequence_length);
   }
-  // The remote router may already be using the new link. It must be told that there is no router
-  // here, and parcels that arrive over the link must not be kept. A new router does both: it has no
-  // outward link that could be replaced, so it disconnects the new link.
+  // There is no router here, but the remote router may already be using the new link. The remote
+  // router must be told, and parcels that arrive over the new link must not be kept. A router
+  // without an outward link does both when it is offered the new link: it disconnects that link.
   return base::MakeRefCounted<Router>()->ReceiveBypassLink(*this, new_sublink, {}, 0);
 }
 

@@ -216,8 +216,8 @@ TEST_F(NodeLinkTest, ARouteThatClosesOverItsNewLinkAtOnceIsNotDisconnected) {
   network_.SetInterceptor([&](TransportId, std::vector<uint8_t>& bytes) {
     num_disconnections += bytes[offsetof(NodeMessageHeader, id)] == msg::RouteDisconnected::kId;
   });
-  // The other side of the new link is already stable. So the router reports its closure over this
-  // link and drops it, while the message that offers the link is still being handled.
+  // The other side of the new link is already stable. So `closed` reports its closure over the new
+  // link and drops the link, while the node is still handling the message that offers the link.
   FragmentRef state = link_->memory().TryAllocateRouterLinkState();
   state.As<RouterLinkState>()->MarkSideStable(LinkSide::kA);
   LinkBetween(receiver_, sender_)

@@ -57,8 +57,10 @@ class UpdateClientPersistedDataInterface {
 
   // Records that the server has heard of these applications on the day `datenum`:
   // - `datenum` becomes the date of the last roll call, which is the last report that the
-  //   application is installed. It also becomes the install date if that was `kDateFirstTime`, or
-  //   if there was none and this is the first roll call. `GetPingFreshness` returns a new text.
+  //   application is installed. From now on, `GetPingFreshness` returns a new text.
+  // - `datenum` also becomes the install date in two cases: the install date was `kDateFirstTime`,
+  //   or the application had none and this is its first roll call. After that, a missing install
+  //   date stays missing, because nobody knows when the application was installed.
   // - For applications that were used, `datenum` also becomes the date of the last activity. Their
   //   active bit and their install id are removed.
   //

@@ -72,8 +72,8 @@ namespace updater {
 //   `GetCurrentLauncherPath` returns (see lumet/updater/util/paths.h).
 // - A process that can't gain privileges (`PR_SET_NO_NEW_PRIVS`), as is usual in a sandbox, can't
 //   start the background process of the machine's updater. It can only call a background process
-//   that is already running. From a user namespace, such as a rootless container, even that is
-//   impossible.
+//   that is already running. A process in a user namespace, such as a rootless container, can't
+//   call the machine's updater at all.
 // - If several windows show the progress of an update, call `Update` only once for all of them.
 //   Show that something is happening even before the first state arrives: the call may have to wait
 //   until another application has been downloaded.

@@ -67,8 +67,8 @@ class FullDiskTest : public TrialFixture {
   // the prefs, and deleting files doesn't free any space.
   std::string UpdateWithDiskFullFrom(Stage stage, int steps_with_room) {
     PublishNextVersion();
-    // The crash handler of each process deletes a file of 1 MiB there. This would make room on a
-    // full disk.
+    // Each process's crash handler deletes a file of 1 MiB in this folder. That would make room on
+    // the full disk.
     EXPECT_TRUE(base::DeletePathRecursively(machine->InstallPath("crash_metrics")));
     DiskStepper stepper(*machine, machine->UpdaterCommand(machine->Current(), {"--update-apps"}));
     Stage reached = Stage::kStart;

@@ -89,9 +89,9 @@ int RunInstaller(UpdaterScope scope, bool is_eula_required) {
 // could still register until the uninstaller opened the prefs. Everything is written at once, so
 // the file contains all records even if this process is killed.
 //
-// `is_replaced` says whether the uninstaller has succeeded, so that only this version of the
-// updater is installed. Then this version is registered, and everything else in the prefs is
-// deleted.
+// `is_replaced` says whether the uninstaller has succeeded, so that this version of the updater
+// takes the place of the old one. Then this version is registered, and everything else in the prefs
+// is deleted.
 //
 // Returns whether a user still has to accept the license agreement.
 bool WriteBack(UpdaterScope scope, base::Value::Dict records, bool is_replaced) {

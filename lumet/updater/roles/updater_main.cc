@@ -220,8 +220,8 @@ int RepairBundlesAndStayInOne(UpdaterScope scope, const char* const* argv) {
 }  // namespace
 
 int UpdaterMain(int argc, const char* const* argv, std::span<const Role> test_roles) {
-  // `InitLogging` does this too, but messages can be written to standard error before that, and
-  // perhaps nobody reads them any more.
+  // If nobody reads standard error any more, a message would end this process. `InitLogging` also
+  // prevents that, but some messages are written before `InitLogging` is called.
   base::SurviveBrokenPipes();
   partition_arena::InterceptSystemAllocations();
   const base::ThreadStackScope stack;

@@ -45,6 +45,12 @@ class InstallTest : public testing::Test, public InProcessUpdater {
     service->RunInstaller(app_id, installer, "--quiet", data, settings, "", call.OnState(),
                           call.OnResult());
   }
+  // Starts an `Install` call (online) or a `RunInstaller` call whose installer fails.
+  void StartFailingInstall(const std::string& app_id, bool is_online, Call& call) {
+    if (!is_online) return StartInstaller(app_id, "exit 1", "", call);
+    Publish(app_id, "2.0", "exit 1");
+    StartInstall(Request(app_id), call);
+  }
   static void RunFor(base::TimeDelta time) {
     Await([&](base::OnceClosure done) {
       base::SequencedTaskRunner::GetCurrentDefault()->PostDelayedTask(FROM_HERE, std::move(done),
@@ -688,25 +694,12 @@ TEST_F(LockedAppTest, TheLastOfTwoFailuresRestoresADeletedApplicationsRecord) {
   EXPECT_EQ(VersionOf("notes"), "3.0");
 }
 
-TEST_F(InstallTest, AFailureKeepsWhatWasRegisteredWhileItWasBeingPrepared) {
-  Start();
-  Publish("online", "2.0", "exit 1");
-  for (const std::string id : {"online", "offline"}) {
-    Register(id, "3.0", Path("apps/notes"));
-    Call install;
-    if (id == "online") {
-      StartInstall(Request(id), install);
-    } else {
-      StartInstaller(id, "exit 1", "", install);
-    }
-    RegistrationRequest request = Request(id);
-    request.version = "4.0";
-    service->RegisterApp(request, base::DoNothing());
-    install.Wait();
-    EXPECT_EQ(VersionOf(id), "4.0") << id;
-  }
-}
-
+// "online" is already being installed when the hourly job tries to install it for a policy. This
+// attempt fails at once, and must not reset the install date.
+//
+// The hourly job also waits until it can install "offline", whose running installer then fails. If
+// the old record was restored at once, version 3.0 would seem to have been installed meanwhile, and
+// the hourly job wouldn't install 2.0.
 TEST_F(LockedAppTest, InstallsThatPoliciesDemandGetAlongWithOthers) {
   if (!IsRoot()) GTEST_SKIP() << "Only the System scope has forced installs.";
   Start(R"({"application_settings":{"online":{"install":5},"offline":{"install":5}}})");
@@ -799,6 +792,20 @@ TEST_F(LockedAppTest, WaitingEndsAfterTheTimeoutOrWhenTheProcessHasToExit) {
   EXPECT_TRUE(take(config->app_locks()).has_value());
 }
 
+TEST_F(InstallTest, AFailureKeepsWhatWasRegisteredWhileItWasBeingPrepared) {
+  Start();
+  for (const std::string id : {"online", "offline"}) {
+    Register(id, "3.0", Path("apps/notes"));
+    Call install;
+    StartFailingInstall(id, id == "online", install);
+    RegistrationRequest request = Request(id);
+    request.version = "4.0";
+    service->RegisterApp(request, base::DoNothing());
+    install.Wait();
+    EXPECT_EQ(VersionOf(id), "4.0") << id;
+  }
+}
+
 // The first application waits for a version, the second one for its installation, and the third one
 // was deleted.
 TEST_F(InstallTest, AFailureLeavesTheRegistrationAsItWas) {
@@ -810,15 +817,10 @@ TEST_F(InstallTest, AFailureLeavesTheRegistrationAsItWas) {
     request.ap = "beta";
     request.existence_checker_path = Path("apps/notes");
     ASSERT_EQ(Register(request), kRegistrationSuccess);
-    Publish(id, "2.0", "exit 1");
     for (const bool is_online : {true, false}) {
       SCOPED_TRACE(id + (is_online ? " online" : " offline"));
       Call install;
-      if (is_online) {
-        StartInstall(Request(id), install);
-      } else {
-        StartInstaller(id, "exit 1", "", install);
-      }
+      StartFailingInstall(id, is_online, install);
       install.Wait();
       EXPECT_EQ(VersionOf(id), version.empty() ? "invalid" : version);
       EXPECT_EQ(data().GetAP(id), "beta");

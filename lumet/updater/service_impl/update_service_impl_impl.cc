@@ -137,9 +137,9 @@ void UpdateServiceImplImpl::InstallEnterpriseCompanionApp(base::OnceClosure next
 }
 
 void UpdateServiceImplImpl::InstallForPolicy(const std::string& app_id, Callback callback) {
-  // An earlier attempt that has failed may have left its own day as the install date. Now the
-  // update check sets the date again. But if another call is already installing the application,
-  // the date belongs to that call, and `Install` fails at once.
+  // The install date may still be the day of an earlier attempt that has failed. With
+  // `kDateFirstTime`, the update check sets the date again. But if another call is already
+  // installing the application, the date belongs to that call, and `Install` fails at once.
   if (!update_client_->IsUpdating(app_id))
     persisted_data().RegisterApp({.app_id = app_id, .install_date = update_client::kDateFirstTime});
   const auto entry = running_installs_.emplace(app_id, nullptr);
@@ -375,7 +375,8 @@ void UpdateServiceImplImpl::RunInstaller(const std::string& app_id,
 void UpdateServiceImplImpl::StartInstall(base::scoped_refptr<RunningInstall> install,
                                          Observer observer) {
   const std::string& app_id = install->app_id();
-  // If another installation is running, the record may be the one that it has created.
+  // If the application is already being installed, that installation may have created the current
+  // record, which must not outlive a failure.
   if (!running_installs_.contains(app_id))
     records_to_keep_[app_id] = persisted_data().GetRecord(app_id);
   // Add the installation to `running_installs_` before `Prepare`, which can take a while. So the

@@ -130,11 +130,11 @@ class UpdateServiceImplImpl final : public UpdateService {
   // call, and are running for the first of these calls now.
   std::deque<base::OnceClosure> batches_;
   RunningInstalls running_installs_;
-  // For each application that is being installed: the record that it had before, or that somebody
-  // has registered since. Installing a deleted application removes its record. If all of its
-  // installations fail, the last one puts the record back: the application may be missing only
-  // because a process was killed while replacing it. The hourly job can repair that, but only for
-  // registered applications.
+  // Installing a deleted application removes its record. If all running installations of the
+  // application fail, the last one restores the record from this map: the application may be
+  // missing only because a process was killed while replacing it. The hourly job can repair that,
+  // but only for registered applications. The map contains the record from before the first of
+  // these installations, or from the last time that the application was registered since then.
   std::map<std::string, std::optional<base::Value::Dict>, update_client::AppIdLess>
       records_to_keep_;
   // Whether this process has tried to install the enterprise companion. Each process tries only

@@ -282,9 +282,9 @@ bool SurvivesGettingOwnMounts() {
   return child > 0 && waitpid(child, &status, 0) == child && status == 0;
 }
 
-// A thread that calls `ReclaimAll`. It has a mount namespace of its own, if possible. Otherwise a
-// user could mount file systems on their folders again and again, and so keep `ReclaimAll` from
-// ever reaching the folders themselves.
+// A thread that calls `ReclaimAll`. If possible, the thread has a mount namespace of its own, where
+// no user can mount anything. Otherwise a user could cover the folders that `ReclaimAll` takes over
+// with new file systems again and again, so that `ReclaimAll` would never reach the folders.
 class ReclaimingThread final : public base::PlatformThread::Delegate {
  public:
   explicit ReclaimingThread(const base::FilePath& library) : library_(library) {}
@@ -299,8 +299,8 @@ class ReclaimingThread final : public base::PlatformThread::Delegate {
 
  private:
   void ThreadMain() override {
-    // Without a namespace of its own, users can still mount file systems again and again, so the
-    // loop below has to end after a few rounds.
+    // If this thread has no mount namespace of its own, users can still mount file systems again
+    // and again, so the loop below has to end after a few rounds.
     const bool has_own_mounts = SurvivesGettingOwnMounts() && GetOwnMounts();
     base::UnmountUsersDisks(library_);
     // The owner of a folder can rename it at any time, and so hide a file system in it from

@@ -170,7 +170,8 @@ TEST_P(WakeJobTest, AConfinedServiceGetsTheServerThatEverybodyGets) {
 // A service of root can have a system call filter that forbids mounting. If a process tries to
 // mount something, the kernel kills the process or returns an error.
 //
-// The filter here allows `ptrace`, because the address sanitizer calls it at the end of a process.
+// This test's filter allows the system call `ptrace`, which the address sanitizer makes at the end
+// of each process.
 TEST_P(WakeJobTest, AServiceWithASystemCallFilterInstallsAndUpdates) {
   if (!IsSystem()) GTEST_SKIP() << "A user's updater mounts nothing.";
   for (const char* const refusal : {"kill", "EPERM"}) {
