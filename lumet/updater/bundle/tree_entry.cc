@@ -65,7 +65,9 @@ bool TreeEntry::IsRootsAlone() const {
   return owner == 0 && (S_ISLNK(mode) || !(mode & (S_IWGRP | S_IWOTH)));
 }
 
-bool TreeEntry::FixesEntries() const { return is_fixed && IsRootsAlone(); }
+bool TreeEntry::FixesEntries() const {
+  return is_fixed && (owner == 0 || owner == kQuarantine) && !(mode & (S_IWGRP | S_IWOTH));
+}
 
 bool TreeEntry::SetStandardMode() const {
   if (S_ISLNK(mode)) return true;

@@ -17,6 +17,12 @@ namespace updater {
 // so opening a pipe or a device has no effect on it, and a symbolic link isn't followed. All
 // functions block.
 struct TreeEntry {
+  // The owner of directories that other users could change, until root has checked what is in
+  // them. A user may have moved a file into such a directory that belongs to root, but that they
+  // have chosen: for example a program whose interpreter is the user's. No user has this id, and
+  // each check for root's own directories refuses it.
+  static constexpr uid_t kQuarantine = 65535;
+
   // Returns the entry to which `fd` refers. `fd` must have been opened with O_PATH. Returns
   // std::nullopt if it is invalid.
   static std::optional<TreeEntry> Of(base::ScopedFD fd);
@@ -36,15 +42,17 @@ struct TreeEntry {
   // been moved or replaced.
   std::string ProcPath() const;
 
-  // Returns the entry's present absolute path, without symbolic links. The result isn't absolute if
-  // the entry has no path any more.
+  // Returns the entry's present absolute path, without symbolic links. If the entry has been
+  // deleted, this is its last path, followed by " (deleted)". Returns an empty path on failure, for
+  // example if the path is longer than PATH_MAX.
   base::FilePath CurrentPath() const;
 
   // Returns whether the entry belongs to root, and nobody but root may write to it. For a symbolic
   // link, only the owner matters.
   bool IsRootsAlone() const;
 
-  // Returns whether only root can move or replace what is in this directory.
+  // Returns whether only root can move or replace what is in this directory. Others may have put
+  // things there before, if the directory belongs to `kQuarantine`.
   bool FixesEntries() const;
 
   // Sets mode 0755 for a directory or an executable file, and 0644 for any other file. Leaves a

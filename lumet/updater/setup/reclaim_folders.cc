@@ -10,8 +10,11 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <optional>
+#include <ranges>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "base/core/scoped_fd.h"
@@ -58,37 +61,68 @@ void Delete(const base::FilePath& place) {
   PLOG_IF(ERROR, unlink(place.value().c_str()) != 0) << "Cannot delete " << place;
 }
 
-bool TakeOverFolder(const TreeEntry& entry) {
+// Returns whether users other than root could change `entry` until now. If `entry` is a folder,
+// they may have put anything into it, also files that belong to root.
+bool WasOpen(const TreeEntry& entry) { return entry.is_fixed && !entry.IsRootsAlone(); }
+
+// Takes a folder away from other users, and adds the permission bits `rights`. The folder belongs
+// to `kQuarantine` until somebody calls `Release`. So if this process is killed, the next one still
+// knows that it has to check what is in the folder.
+bool Quarantine(const TreeEntry& folder, mode_t rights = 0) {
   const bool is_done =
-      fchownat(entry.fd.get(), "", 0, 0, AT_EMPTY_PATH) == 0 && entry.SetStandardMode();
-  PLOG_IF(ERROR, !is_done) << "Cannot take over " << entry.CurrentPath();
+      (folder.owner == TreeEntry::kQuarantine ||
+       fchownat(folder.fd.get(), "", TreeEntry::kQuarantine, 0, AT_EMPTY_PATH) == 0) &&
+      (folder.owner == 0 || folder.SetStandardMode());
+  PLOG_IF(ERROR, !is_done) << "Cannot take over " << folder.CurrentPath();
+  RestrictMode(folder, rights);
   return is_done;
 }
 
+// Makes root the owner of a folder after everything in it was checked. Leaves out the folders of
+// bundles, because `ReclaimVersions` checks these.
+void Release(const TreeEntry& folder) {
+  static const std::string bundle = GetExecutableRelativePath().SplitComponents().front();
+  const base::FilePath place = folder.CurrentPath();
+  if (std::ranges::count(place.SplitComponents(), bundle) > 0) return;
+  PLOG_IF(ERROR, fchownat(folder.fd.get(), "", 0, 0, AT_EMPTY_PATH) != 0)
+      << "Cannot take over " << place;
+}
+
 // Makes sure that only root can change what is at `place`, and the folders on the path from `top`
-// to `place`. Adds the permission bits `rights` to all of them, for example 0055 to let everybody
-// enter the folders.
+// to `place`. Adds the permission bits `rights` to these folders, for example 0055 to let everybody
+// enter them.
 //
-// Begins with `top`, since another user can replace anything in a folder that they own. Makes root
-// the owner of other users' folders. Deletes other users' symbolic links and files. Otherwise root
-// could create files in the folder to which such a link leads, or run such a file as a program.
+// Begins with `top`, since another user can replace anything in a folder that they own. Puts the
+// folders that others could change into quarantine, and adds them to `quarantined`. Deletes the
+// symbolic links and files on the path that others can have put there. Otherwise root could create
+// files in the folder to which such a link leads, or run such a file as a program.
 //
-// Follows symbolic links that belong to root. One `place` needs this: installers call the program
-// `vdadmin` by a path that leads through such a link into the bundle of a version. The function
-// deletes nothing in the bundle, because `ReclaimVersions` is responsible for bundles.
+// Follows other symbolic links. One `place` needs this: installers call the program `vdadmin` by a
+// path that leads through such a link into the bundle of a version. The function deletes nothing in
+// the bundle, because `ReclaimVersions` is responsible for bundles.
 //
 // Returns whether something was deleted, so that nothing is at `place` any more.
-bool ReclaimPath(const base::FilePath& top, const base::FilePath& place, mode_t rights) {
-  if (place != top && ReclaimPath(top, place.DirName(), rights)) return true;
-  const std::optional<TreeEntry> entry = WalkTo(place);
-  if (!entry) return false;
-  if (entry->owner == 0 || !entry->is_fixed) {
-    RestrictMode(*entry, rights);
-  } else if (S_ISDIR(entry->mode)) {
-    TakeOverFolder(*entry);
-  } else if (entry->CurrentPath() == place) {
-    Delete(place);
-    return true;
+bool ReclaimPath(const base::FilePath& top, const base::FilePath& place, mode_t rights,
+                 std::vector<TreeEntry>& quarantined) {
+  std::vector<base::FilePath> path = {place};
+  while (path.back() != top) path.push_back(path.back().DirName());
+  bool was_folder_open = false;
+  for (const base::FilePath& here : path | std::views::reverse) {
+    std::optional<TreeEntry> entry = WalkTo(here);
+    if (!entry) return false;
+    const bool was_open = WasOpen(*entry);
+    if (!S_ISDIR(entry->mode)) {
+      if (!(was_open || was_folder_open) || entry->CurrentPath() != here) continue;
+      LOG(WARNING) << "Deleting " << here << ", since others could have put it there.";
+      Delete(here);
+      return true;
+    }
+    if (!was_open) {
+      RestrictMode(*entry, rights);
+    } else if (Quarantine(*entry, rights)) {
+      quarantined.push_back(std::move(*entry));
+    }
+    was_folder_open = was_open;
   }
   return false;
 }
@@ -132,13 +166,14 @@ bool TakeOverPrefs(const TreeEntry& entry) {
   return false;
 }
 
-// Replaces a file in the install directory by a copy that belongs to root. Called for files that
-// other users own or could write to. Such a user may still have the old file open, and could change
-// it at any time.
+// Replaces a file in the install directory by a copy that belongs to root and isn't executable.
+// Called for files that other users own or could write to, since such a user may still have the old
+// file open, and could change it at any time. Also called for all other files in a folder that was
+// open to others: a user may have moved a program there that root would run.
 //
 // Deletes what the updater can't have created, such as a named pipe, or a link that doesn't lead to
 // a version. Otherwise each process of the updater would block when it opens the pipe, and would
-// write to any file to which the link leads.
+// write to any file to which the link leads. Also deletes files that can't be copied.
 //
 // `bytes_left` is the number of bytes that may still be copied. Once they are used up, files are
 // deleted instead. Otherwise a user could create many sparse files, which need no space, and their
@@ -179,7 +214,11 @@ void ReplaceFile(const TreeEntry& entry, const base::FilePath& place, int64_t& b
   } else if ((bytes_left > 0 || is_global_prefs) &&
              base::ReadRegularFileToString(base::FilePath(entry.ProcPath()), &content, kMostData)) {
     bytes_left -= kCostOfFile + static_cast<int64_t>(content.size());
-    if (base::ImportantFileWriter::WriteFileAtomically(place, content)) TakeGroup(place);
+    if (base::ImportantFileWriter::WriteFileAtomically(place, content)) {
+      TakeGroup(place);
+    } else if (!is_global_prefs) {
+      Delete(place);
+    }
   } else {
     Delete(place);
   }
@@ -191,16 +230,17 @@ void ReplaceFile(const TreeEntry& entry, const base::FilePath& place, int64_t& b
 void ReclaimTree(const TreeEntry& entry, const base::FilePath& place, int64_t& bytes_left,
                  int depth = 0) {
   constexpr int kMaxDepth = 32;  // The updater's own folders aren't nested that deeply.
-  if (entry.owner == 0) {
-    RestrictMode(entry);
-  } else if (entry.is_fixed) {
-    // Root must own the folder before anything in it is changed. Otherwise the old owner could put
+  const bool was_open = WasOpen(entry);
+  if (was_open) {
+    // This must come before anything in the folder is changed. Otherwise another user could put
     // another file in the place of the one that is being changed.
-    if (!TakeOverFolder(entry)) return;
-    // `TakeOverFolder` has let everybody read the folder. If only the owner could read it before,
+    if (!Quarantine(entry)) return;
+    // `Quarantine` may have let everybody read the folder. If only the owner could read it before,
     // it becomes private again. The folder of crash reports is an example.
-    if (const bool is_private = !(entry.mode & (S_IRWXG | S_IRWXO)); is_private)
+    if (const bool is_private = !(entry.mode & 0055); is_private)
       chmod(entry.ProcPath().c_str(), S_IRWXU);
+  } else {
+    RestrictMode(entry);
   }
   if (depth == kMaxDepth) return;
   base::DirectoryReader names(entry.fd.get(), ".", /*follows_link=*/false);
@@ -212,12 +252,13 @@ void ReclaimTree(const TreeEntry& entry, const base::FilePath& place, int64_t& b
     const base::FilePath child_place = place.Append(name);
     if (S_ISDIR(child->mode)) {
       ReclaimTree(*child, child_place, bytes_left, depth + 1);
-    } else if (child->is_fixed && !child->IsRootsAlone()) {
+    } else if (was_open || WasOpen(*child)) {
       ReplaceFile(*child, child_place, bytes_left);
     } else {
       RestrictMode(*child);
     }
   }
+  if (was_open) Release(entry);
 }
 
 struct ProtectedPath {
@@ -230,9 +271,8 @@ std::vector<ProtectedPath> GetProtectedPaths(const base::FilePath& library) {
   return {
       // The clients of all users start the background process with the launcher in this folder.
       {GetLauncherPath(UpdaterScope::kSystem)->DirName(), 0055},
-      // The enterprise companion. The updater runs it only if nobody but root can write to its
-      // folder.
-      {library.Append("Application Support/Tarvel/EnterpriseCompanion")},
+      // The enterprise companion. If it is deleted, the updater installs it again.
+      {library.Append("Application Support/Tarvel/EnterpriseCompanion/EnterpriseCompanion")},
       // Contains the folder for temporary files, in which installers are unpacked and run.
       // `GetTempDir` corrects the mode of that folder itself.
       {base::GetLocalDirectory(base::StandardDirectory::kCaches)},
@@ -245,17 +285,20 @@ std::vector<ProtectedPath> GetProtectedPaths(const base::FilePath& library) {
 
 void ReclaimAll(const base::FilePath& library) {
   constexpr UpdaterScope scope = UpdaterScope::kSystem;
+  std::vector<TreeEntry> quarantined;
   for (const auto& [place, rights] : GetProtectedPaths(library))
-    ReclaimPath(library, place, rights);
+    ReclaimPath(library, place, rights, quarantined);
   const base::FilePath directory = *GetInstallDirectory(scope);
   int64_t bytes_left = 1 << 30;  // The updater's own files need far less.
   if (const std::optional<TreeEntry> entry = WalkTo(directory); entry && S_ISDIR(entry->mode))
     ReclaimTree(*entry, directory, bytes_left);
   // Installers run `vdadmin`, which they find through a symbolic link. If `ReclaimPath` has deleted
-  // that link, because it belonged to another user, the link is created again at once. The next
-  // background process would also create it, but an installer may run before that.
-  const bool is_lost = ReclaimPath(library, *GetVordellAdminPath(scope), 0);
+  // that link, it is created again at once. The next background process would also create it, but
+  // an installer may run before that.
+  const bool is_lost = ReclaimPath(library, *GetVordellAdminPath(scope), 0, quarantined);
   if (is_lost && base::PathExists(*GetCurrentLinkPath(scope))) InstallLegacyShims(scope);
+  // Only now, because several of these paths lead through the same folders.
+  for (const TreeEntry& folder : quarantined) Release(folder);
 }
 
 // Gives the calling thread a mount namespace of its own: a copy of all mounts that no other process

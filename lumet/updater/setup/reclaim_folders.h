@@ -15,23 +15,30 @@ namespace updater {
 // launcher refuses to start an updater that others can change, so nothing would be updated any
 // more.
 //
+// The owner of a file says nothing about who has put it into such a folder: a user can move a
+// program there that belongs to root, but whose interpreter is the user's own. Tools that root runs
+// in a user's home leave such programs. So a folder that was open to others first gets the owner
+// `TreeEntry::kQuarantine`, and root becomes its owner only when everything in it has been checked.
+//
 // What the function does, in this order:
 //
 // 1. It unmounts every FUSE file system that an ordinary user has mounted at "/Library" or in a
 //    folder below. The user's program that serves the file system can claim that everything belongs
 //    to root, or never respond.
-// 2. It goes from "/Library" down to each folder in which root runs programs or creates files. On
-//    the way, it makes root the owner of other users' folders, and deletes other users' links and
-//    files. It takes the right to write from everybody but root.
+// 2. It goes from "/Library" down to each folder in which root creates files, and to each program
+//    outside the install directory that root runs. On the way, it makes root the owner of folders
+//    that were open to others, and deletes links and files that others can have put there.
 // 3. It goes through everything in the install directory, and takes the right to write from
-//    everybody but root there too. What belongs to another user, or what other users could write
-//    to, is treated like this:
+//    everybody but root there too. What others could write to, and what lies in a folder to which
+//    they could write, is treated like this:
 //
 //      folders                become root's
-//      files                  are replaced by copies, since others may have the old ones open
+//      files                  are replaced by copies that aren't executable, or are deleted if they
+//                             are too large or too many. Others may have the old ones open.
 //      the global prefs       become root's. A background process may be writing to this file now,
 //                             so it is replaced by a copy only when a process next opens the prefs.
-//      versions' bundles      are left to `ReclaimVersions`, which checks their signature
+//      versions' bundles      are left to `ReclaimVersions`, which checks their signature. Their
+//                             folders stay in quarantine until then.
 //      links to versions      are created again: "Current", and the link through which installers
 //                             find the program `vdadmin`
 //      cloud policies,        are deleted, since root would trust them

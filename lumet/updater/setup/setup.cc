@@ -181,6 +181,17 @@ bool MayOthersHaveChanged(const base::FilePath& bundle) {
   return entry ? !IsTrueOfTree(*entry, &TreeEntry::IsRootsAlone) : base::PathExists(bundle);
 }
 
+// Makes root the owner of the folders in a bundle that `ReclaimFolders` has put into quarantine.
+// The caller must have checked the signature of the bundle.
+void ReleaseFolders(const base::FilePath& bundle) {
+  const auto release = [](const TreeEntry& entry) {
+    return entry.owner != TreeEntry::kQuarantine ||
+           fchownat(entry.fd.get(), "", 0, 0, AT_EMPTY_PATH) == 0;
+  };
+  const std::optional<TreeEntry> entry = WalkTo(bundle);
+  PLOG_IF(ERROR, !entry || !IsTrueOfTree(*entry, release)) << "Cannot take over " << bundle;
+}
+
 // Returns whether a version's bundle can be used as it is. In the System scope, the launcher must
 // be set-user-id root, and the signature must be valid. If somebody has changed the owners or modes
 // of the whole bundle, or has restored it from a copy, the launcher isn't set-user-id any more.
@@ -375,8 +386,11 @@ int ReclaimVersions(UpdaterScope scope) {
     // already run programs from the new bundle. So this process must not replace it again.
     const base::ScopedFD lock = LockRepairs();
     if (!MayOthersHaveChanged(bundle)) continue;
-    // A bundle is copied only if its signature is valid. Otherwise the version is deleted below.
+    // A bundle is kept only if its signature is valid. Otherwise the version is deleted below.
     if (VerifyUpdaterSignature(bundle)) {
+      ReleaseFolders(bundle);
+      // If others could only change folders, no copy is needed. The disk may be too full for one.
+      if (!MayOthersHaveChanged(bundle)) continue;
       LOG(WARNING) << "A copy takes the place of " << bundle
                    << ", since others own files in it or can write them.";
       const int error = CopyBundle(scope, bundle, bundle);

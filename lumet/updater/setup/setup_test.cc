@@ -204,9 +204,10 @@ TEST_P(SetupTest, ClosesWhatOthersMayWrite) {
                        "-type", "l"})
                 .output,
             "");
-  for (const char* const place : {"", "Tarvel", "Tarvel/TarvelBrowserUpdate", kCompanion, "Caches",
-                                  "PrivilegedHelperTools", kHelper})
+  for (const char* const place :
+       {"", "Tarvel", "Tarvel/TarvelBrowserUpdate", kCompanion, "Caches", "PrivilegedHelperTools"})
     EXPECT_EQ(ModeOf(machine->LibraryPath(place)) & 022, 0u) << place;
+  EXPECT_FALSE(base::PathExists(machine->LibraryPath(kHelper)));
   EXPECT_EQ(ModeOf(victim), 0777u);
   EXPECT_TRUE(base::IsDirectoryEmpty(victim));
 

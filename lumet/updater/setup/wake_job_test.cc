@@ -1,8 +1,12 @@
 // Tests the hourly job with the real systemd.
 
+#include <fcntl.h>
 #include <stdio.h>
+#include <sys/file.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
+#include "base/core/scoped_fd.h"
 #include "base/files/file_util.h"
 #include "lumet/updater/testing/running_systemd.h"
 #include "lumet/updater/testing/scratch_machine_fixture.h"
@@ -341,6 +345,82 @@ TEST_P(WakeJobTest, MendsWhatBecameSomebodyElsesAndRunsNothingThatTheyHaveChange
   ChangeProgram(elsewhere.Append(GetExecutableRelativePath()), "#!/bin/sh\ntouch " + proof.value());
   EXPECT_NE(systemd_->Systemctl({"start", Unit(".service")}).exit_code, 0);
   EXPECT_FALSE(base::PathExists(proof));
+}
+
+// A user can move a program that belongs to root, but whose interpreter is their own. So if users
+// could write to a folder for a while, a program in it that belongs to root may still be theirs.
+TEST_P(WakeJobTest, RunsNoProgramOfRootsThatAUserHasMovedIn) {
+  if (!IsSystem()) GTEST_SKIP() << "A user's files are that user's.";
+  const base::FilePath program = GetExecutableRelativePath();
+  const base::FilePath proof = machine->Path("proof");
+  // Installs the updater. Then deletes `lost`, creates a program at `place`, and gives all folders,
+  // but no files, to the user "nobody".
+  const auto install_and_move_in = [&](const base::FilePath& lost, const base::FilePath& place) {
+    const std::vector<std::string> install =
+        machine->UpdaterCommand(machine->MakeBundle("10.0"), {"--install"});
+    ASSERT_EQ(systemd_->Run(install).exit_code, 0);
+    ASSERT_NO_FATAL_FAILURE(Wake());
+    const std::string script = R"(rm -rf "$1"; mkdir -p "${2%/*}"
+        printf '#!/bin/sh\ntouch "%s"' "$3" >"$2"; chmod 755 "$2"
+        find "$0" -type d -exec chown nobody {} +)";
+    const std::string library = machine->LibraryPath("").value();
+    ASSERT_EQ(
+        machine
+            ->Run({"/bin/sh", "-ec", script, library, lost.value(), place.value(), proof.value()})
+            .exit_code,
+        0);
+  };
+  const auto has_run = [&] { return base::PathExists(proof) && base::DeleteFile(proof); };
+
+  // In the place of the updater's program. The job must delete the version, and then finds no other
+  // one.
+  const base::FilePath version = machine->InstallPath("10.0");
+  install_and_move_in(version, version.Append(program));
+  EXPECT_NE(systemd_->Systemctl({"start", Unit(".service")}).exit_code, 0);
+  EXPECT_FALSE(has_run());
+  EXPECT_EQ(machine->InstalledVersions(), std::vector<std::string>());
+
+  // The same, but the repair program is killed before it can look at the version. It first takes
+  // over all folders, and then waits for this lock.
+  install_and_move_in(version, version.Append(program));
+  {
+    const base::FilePath path = machine->Path("run/tarvel/updater/repair.lock");
+    const base::ScopedFD repairs(open(path.value().c_str(), O_RDWR | O_CLOEXEC));
+    ASSERT_EQ(flock(repairs.get(), LOCK_EX), 0);
+    ASSERT_EQ(systemd_->Systemctl({"start", "--no-block", Unit(".service")}).exit_code, 0);
+    ASSERT_TRUE(Eventually([&] {
+      struct stat library;
+      return stat(machine->LibraryPath("").value().c_str(), &library) == 0 && library.st_uid == 0;
+    }));
+    machine->KillAll();
+    EXPECT_TRUE(Eventually([&] { return Property(".service", "ActiveState") == "failed"; }));
+  }
+  EXPECT_FALSE(has_run());
+
+  // Beside the versions, where the job looks for programs, too.
+  const base::FilePath no_version = machine->InstallPath("0x");
+  install_and_move_in(no_version, no_version.Append(program));
+  EXPECT_EQ(systemd_->Systemctl({"start", Unit(".service")}).exit_code, 0);
+  ASSERT_TRUE(machine->WaitUntilQuiet());
+  EXPECT_FALSE(has_run());
+
+  // In the place of `vdadmin`, which installers run as root.
+  const base::FilePath shims = machine->LibraryPath("Tarvel/TarvelBrowserUpdate");
+  const base::FilePath admin = shims.Append("TarvelBrowserUpdate.bundle/Contents/Helpers/vdadmin");
+  install_and_move_in(shims, admin);
+  EXPECT_EQ(systemd_->Systemctl({"start", Unit(".service")}).exit_code, 0);
+  ASSERT_TRUE(machine->WaitUntilQuiet());
+  EXPECT_EQ(systemd_->Run({admin.value()}).exit_code, 1);  // The true program misses its options.
+  EXPECT_FALSE(has_run());
+
+  // In the place of the enterprise companion, which the uninstaller runs.
+  const base::FilePath companion =
+      machine->LibraryPath("Application Support/Tarvel/EnterpriseCompanion/EnterpriseCompanion");
+  install_and_move_in(companion.DirName(), companion);
+  const std::vector<std::string> uninstall =
+      machine->UpdaterCommand(machine->Current(), {"--uninstall"});
+  EXPECT_EQ(systemd_->Run(uninstall).exit_code, 0);
+  EXPECT_FALSE(has_run());
 }
 
 // A user's program can serve a file system (FUSE), and claim that everything there belongs to root.
