@@ -20,7 +20,7 @@
 #include "testing/silent_disk.h"
 
 static bool g_can_exchange = true;
-// If this is false, changes of the owner fail, as they do if the new owner's disk quota is used up.
+// If this is false, changes of the owner fail.
 static bool g_can_give_away = true;
 static int g_steps_before_kill = -1;
 // If set, this function is called just before an entry is renamed to a name that is free. It

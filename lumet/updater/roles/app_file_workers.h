@@ -11,7 +11,8 @@ namespace updater {
 // "patch-worker-background-priority", the process has the lowest priority.
 base::scoped_refptr<App> MakeAppPatchWorker();
 
-// Unpacks archives, through the interface "unzip.idl.Unzipper".
+// Decodes xz files, through the interface "unzip.idl.Unzipper". The other functions of this
+// interface aren't used: the background process itself unpacks packages.
 base::scoped_refptr<App> MakeAppUnzipWorker();
 
 }  // namespace updater
