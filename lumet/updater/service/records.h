@@ -66,7 +66,7 @@ std::ostream& operator<<(std::ostream& out, UpdateState_State state);
 std::ostream& operator<<(std::ostream& out, UpdateService_PolicySameVersionUpdate policy);
 
 // What an application or its installer tells the updater about the application. If the application
-// is already registered, `RegisterApp` only changes those values that aren't empty in the request.
+// is already registered, `RegisterApp` changes those values that aren't empty in the request.
 struct RegistrationRequest {
   std::string app_id;
   std::string brand_code;     // Ignored if the application already has a brand code.
@@ -95,10 +95,10 @@ struct RegistrationRequest {
   std::optional<std::string> cohort;
   std::optional<std::string> cohort_name;
   std::optional<std::string> cohort_hint;
-  // If this is true, and the application is already registered with another path and still exists
-  // there, `RegisterApp` changes nothing and returns `kRegisteredElsewhere`. Other functions ignore
-  // this value. It isn't part of the message format in registration_wire.h, but is sent as a
-  // separate parameter.
+  // If this is true, and the application is already registered without a path, or with another path
+  // at which it may still exist, `RegisterApp` changes nothing and returns `kRegisteredElsewhere`.
+  // Other functions ignore this value. It isn't part of the message format in registration_wire.h,
+  // but is sent as a separate parameter.
   bool keeps_place = false;
 };
 

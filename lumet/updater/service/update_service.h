@@ -26,8 +26,8 @@ enum class PolicyFetchReason : int32_t { kUnspecified = 0, kScheduled = 18, kUse
 inline constexpr int kRegistrationSuccess = 0;
 // The application ID is invalid, or the application is on a read-only file system.
 inline constexpr int kRegistrationError = 1;
-// `RegistrationRequest::keeps_place` is true, but the application is already registered with
-// another path and still exists there.
+// `RegistrationRequest::keeps_place` is true, but the application is already registered without a
+// path, or with another path at which it may still exist.
 inline constexpr int kRegisteredElsewhere = 2;
 // The registration couldn't be written to the disk, for example because the disk is full. The
 // updater keeps trying to write it until its background process exits.
@@ -198,7 +198,7 @@ class UpdateService : public base::RefCountedThreadSafe<UpdateService> {
   // - "installer_version" is the version that is registered. If it is missing, a new application is
   //   registered with version 0.0.0.0, so that the next update check finds an update. If the
   //   application is already registered, its version doesn't change.
-  // - "installsource" is a text for the update server's statistics.
+  // - "installsource" is ignored.
   virtual void RunInstaller(const std::string& app_id, const base::FilePath& installer_path,
                             const std::string& install_args, const std::string& install_data,
                             const std::string& install_settings, const std::string& language,

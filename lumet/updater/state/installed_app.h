@@ -21,8 +21,8 @@ struct AppSight {
 
 // Finds out whether an application still exists, and who owns it. Returns std::nullopt if this is
 // impossible at the moment: the application's disk isn't mounted, doesn't respond or has errors, or
-// the path contains a symbolic link with which another user could mislead root. In this case, the
-// caller must neither update the application nor treat it as uninstalled.
+// a folder on the path is a symbolic link with which another user could mislead root. In this case,
+// the caller must neither update the application nor treat it as uninstalled.
 std::optional<AppSight> LookForApp(const base::FilePath& existence_checker_path);
 
 // Returns whether the application is on a read-only file system, such as a disk image from which a

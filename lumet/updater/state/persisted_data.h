@@ -56,8 +56,9 @@ class PersistedData final : public update_client::UpdateClientPersistedData,
 
   UpdaterScope scope() const { return scope_; }
 
-  // Stores the values that `request` contains, and keeps the application's other values. Ignores
-  // texts that are longer than `kMaxAppTextSize`. Makes no other checks.
+  // Stores the values that `request` contains. The application keeps its other values, except for
+  // property lists in a folder that it has left. Ignores texts that are longer than
+  // `kMaxAppTextSize`. Makes no other checks.
   void RegisterApp(const RegistrationRequest& request);
 
   // Returns the IDs of all registered applications, sorted and in lower case. An application is
@@ -99,10 +100,10 @@ class PersistedData final : public update_client::UpdateClientPersistedData,
   bool GetEulaRequired() const;
   void SetEulaRequired(bool required);
 
-  // Whether any application besides the updater's own ones has ever been registered.
+  // Whether `NoteApp` has been called for an application besides the updater's own ones.
   bool GetHadApps() const;
   // Makes `GetHadApps` return true from now on, unless `id` is one of the updater's own
-  // applications. Must be called for each application that is registered.
+  // applications. Must be called when a client registers or installs an application.
   void NoteApp(const std::string& id);
 
   // The time when an update check of all applications last succeeded, and the time when the updater
