@@ -36,9 +36,9 @@ bool IsAwaitingItsDisk(const TreeEntry& entry) {
   return entry.is_mount && fstatfs(entry.fd.get(), &info) == 0 && info.f_type == AUTOFS_SUPER_MAGIC;
 }
 
-// Remembers the automount points at which no disk could be mounted. If five attempts to mount a
-// disk fail within ten seconds, systemd never tries to mount the disk again. The hourly job can
-// open the same path more than five times in ten seconds. So this process tries each automount
+// Remembers the automount points at which no disk could be mounted. If more than five attempts to
+// mount a disk fail within ten seconds, systemd never tries to mount the disk again. The hourly job
+// can open the same path more than five times in ten seconds. So this process tries each automount
 // point at most once a minute.
 //
 // If another process mounts the disk in the meantime, this process finds it at once.

@@ -36,12 +36,12 @@ enum class LastLink {
 // special meaning:
 //
 //   ELOOP      One of the rules above forbids following the path.
-//   ENOMEDIUM  Nothing is at the path, but it may lie on a disk that isn't mounted. /etc/fstab
+//   ENOMEDIUM  Nothing is at the path, but it may lie on an unmounted disk. Usually, /etc/fstab
 //              lists that disk for a directory on the path, or for the source of a bind mount.
 //
-// ENOMEDIUM is returned until the line in /etc/fstab is deleted, even if the disk will never be
-// mounted again. If a disk that is mounted on demand can't be mounted, the next attempt is made
-// after a minute at the earliest.
+// If /etc/fstab lists the disk, ENOMEDIUM is returned until that line is deleted, even if the disk
+// will never be mounted again. If a disk that is mounted on demand can't be mounted, the next
+// attempt is made after a minute at the earliest.
 //
 // Logs nothing. Blocks until the file systems on the path respond, which can take forever. Use
 // `InspectWithTimeout` to limit the time.

@@ -9,7 +9,8 @@ namespace updater {
 // all its contents. Returns true once the change has been written to the disk.
 //
 // At every moment, either the old entry or the link is at `path`. There is one exception: some file
-// systems can't exchange a directory and a link. There, nothing is at `path` for a short time.
+// systems can't exchange a directory and a link. There, nothing or only a part of the old directory
+// is at `path` for a short time.
 //
 // Only one process at a time may call this for the same path. Blocks, and logs the reason for a
 // failure.

@@ -17,9 +17,9 @@ namespace updater {
 //
 // At every moment, the whole old or the whole new bundle is at the destination, even if the process
 // is killed or the power fails. There is one exception: some file systems can't exchange two
-// directories. There, nothing is at the destination for a short time. If the process is killed just
-// then, `FinishInterruptedReplacement`, or the next `CopyFrom` to the same folder, puts the old or
-// the new bundle there.
+// directories. There, the bundle is missing or incomplete for a short time. If the process is
+// killed just then, `FinishInterruptedReplacement`, or the next `CopyFrom` to the same folder, puts
+// the old or the new bundle there.
 //
 // The copy is made in a private directory beside the destination (staging_directory.h). The parent
 // directory of the destination may belong to another user: this class opens it with `WalkTo`, and

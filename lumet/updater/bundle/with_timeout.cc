@@ -45,9 +45,10 @@ class WaitingTime {
     left_ = time;
   }
 
-  // Returns how long this process waits for the task. This is half of the time that is left for all
-  // tasks, but at least `kMinTime`. So a process doesn't wait long even if many paths don't
-  // respond. Returns zero if an earlier task with this name has timed out and is still running.
+  // Returns how long this process waits for the task to start. It usually waits as long again for
+  // the task's result. The returned time is half of what is left for all tasks, but at least
+  // `kMinTime`. So a process doesn't wait long even if many paths don't respond. Returns zero if an
+  // earlier task with this name has timed out and is still running.
   base::TimeDelta For(const std::string& task) {
     const base::AutoLock hold(lock_);
     if (stuck_tasks_.contains(task)) return base::TimeDelta();

@@ -25,8 +25,8 @@
 // The function returns a std::optional. If it fails, it returns std::nullopt and sets errno, and
 // the caller gets both. If it takes too long, the caller gets std::nullopt, and errno is ETIMEDOUT.
 // Then the caller should go on with what it knew before. While the function is still running,
-// further calls for the same path fail with ETIMEDOUT at once. Each kind of failure at a path is
-// logged once an hour.
+// further calls for the same path usually fail with ETIMEDOUT at once. Each kind of failure at a
+// path is logged once an hour.
 //
 // The function may still run when its caller has long returned. So it must own what it uses, and
 // must not post tasks. Its thread has a file descriptor table of its own, and can't use the
@@ -34,8 +34,8 @@
 //
 // When the process ends, the thread normally ends as well. But a user's program that serves a file
 // system can block the thread so that not even SIGKILL ends it, and then the process can't end
-// either. At least there is never more than one such process for each path: before a thread calls
-// its function, it waits until no other process runs a function for the same path.
+// either. At least such processes don't pile up: before a thread inspects a path or works there, it
+// waits until no other process does the same.
 //
 // The functions below block, but may be called on any thread.
 namespace updater {
