@@ -35,8 +35,9 @@ using InstallerRunResult = update_client::InstallerResult;
 
 inline constexpr base::TimeDelta kInstallerTimeout = base::Seconds(900);
 
-// The error code of all failed installations. Their error category is `kInstall` (3), and their
-// extra code is the exit code of the script that failed, or one of the numbers below.
+// The error code of the failures that `MakeInstallFailure` returns. Their error category is
+// `kInstall` (3), and their extra code is the exit code of the script that failed, or one of the
+// numbers below.
 inline constexpr int32_t kApplicationInstallerFailed = 74103;
 
 enum InstallFailure : int32_t {

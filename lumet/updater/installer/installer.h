@@ -28,14 +28,14 @@ class Installer : public update_client::Installer {
   using TakeLockCallback =
       base::RepeatingCallback<void(AppInstallInfo, base::OnceCallback<void(AppOrError)>)>;
 
-  // Scripts get `client_install_data`. If it is empty, they get the install data from the update
-  // server.
+  // Scripts get `client_install_data`. If it is empty, they get the install data in the `params` of
+  // `Install`, if there is any.
   Installer(AppInstallInfo app, std::string client_install_data, ConsentCallback has_consent,
             TakeLockCallback take_lock);
 
   // Takes the application lock, and then calls `progress` with 0. Then calls
   // `RunApplicationInstaller` with the file in `unpack_directory` that the update server has named
-  // in `params->run`, or with `unpack_directory` itself if `params->run` is empty.
+  // in `params->run`, or with `unpack_directory` itself if the server has named none.
   void Install(const base::FilePath& unpack_directory, const std::string& public_key,
                std::optional<update_client::InstallParams> params, ProgressCallback progress,
                Callback done) override;
