@@ -25,7 +25,7 @@ enum class CallKind {
 // some calls of untrusted peers. This type chooses which calls.
 enum class Retirement {
   kSoon,               // Only the running call, if it must not be interrupted.
-  kAfterWaitingCalls,  // All calls that have already arrived.
+  kAfterWaitingCalls,  // The running call, and all that `RunOrQueue` has already queued.
 };
 
 // Keeps track of the unfinished calls that a stub has accepted, and limits those of untrusted
@@ -35,9 +35,9 @@ enum class Retirement {
 // user can have at most 64 unfinished operations (`kOperation`) and 256 unfinished questions
 // (`kQuestion`), over all connections together.
 //
-// Operations of untrusted peers run one after another, and only start while root and this process's
-// own user have no unfinished calls. So calls of root never wait for more than one operation of an
-// untrusted peer.
+// `Call::RunOrQueue` runs the operations of untrusted peers one after another, and only starts one
+// while root and this process's own user have no unfinished calls. So calls of root never wait for
+// more than one of these operations.
 //
 // Use this object on one sequence.
 class RunningCalls {
@@ -82,8 +82,8 @@ class RunningCalls {
   // and returns null. There is no limit for `kCheap` calls.
   base::scoped_refptr<Call> Start(const ferry::PeerConnectionInfo& caller, CallKind kind);
 
-  // Prepares for the end of this process. Operations of untrusted peers that arrive from now on are
-  // never started. Those that are already waiting are only started if `how` is
+  // Prepares for the end of this process. Operations of untrusted peers that `RunOrQueue` queues
+  // from now on are never started. Those that are already waiting are only started if `how` is
   // `kAfterWaitingCalls`. When all calls that must be finished have ended, `done` runs in a task of
   // its own. `done` must delete this object.
   void Retire(Retirement how, base::OnceClosure done);

@@ -57,9 +57,9 @@ class Reporter : public base::RefCountedThreadSafe<Reporter> {
   ~Reporter() = default;
 
   void ReportState(const UpdateState& state) {
-    // In the state kInstalling, the progress is negative until the installer starts. Before that,
-    // the package is being unpacked, or the update is waiting for the application lock. Both may be
-    // interrupted, but a running installer may not.
+    // In the state kInstalling, the progress is negative until the first installer starts. Before
+    // that, the package is being unpacked, or the update is waiting for the application lock. Both
+    // may be interrupted, but a running installer may not.
     call_->SetDroppable(state.state != UpdateState_State::kInstalling ||
                         state.install_progress < 0);
     if (observer_) observer_.Call<Observer::OnStateChange>(state);

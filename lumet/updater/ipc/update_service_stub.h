@@ -45,7 +45,7 @@ class UpdateServiceStub {
   // have finished:
   //
   // - all calls of root and of this process's own user
-  // - with `kAfterWaitingCalls`, all calls that arrived before this function was called
+  // - with `kAfterWaitingCalls`, all updates, checks and periodic tasks that are running or waiting
   // - with `kSoon`, an untrusted user's call that is running an installer or the periodic tasks
   //
   // Then runs `done`, which must delete the stub. The clients of all other calls lose their

@@ -33,8 +33,8 @@ bool RunningInstall::IsAllowed() {
   return true;
 }
 
-// If the application has been deleted, its record still contains the version that was installed.
-// The update server would offer nothing newer, and the application wouldn't be installed again.
+// If the application has been deleted, its record still contains the version that was installed. If
+// the update server has only an older version, the application wouldn't be installed again.
 void RunningInstall::ForgetDeletedApp() {
   // An application with the version 0.0.0.0, or without a version, hasn't been installed yet, so it
   // can't have been deleted. Another `Install` call may be downloading it at the moment, and needs

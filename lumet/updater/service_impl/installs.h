@@ -16,10 +16,10 @@ namespace updater {
 // An `Install` or `RunInstaller` call that hasn't completed. Each of these calls goes through the
 // following steps:
 //
-//   WaitUntilAppIsFree   waits until no other installer is working on the application
+//   WaitUntilAppIsFree   waits until the installation can begin
 //   OnWaitEnded          gives up if the wait has failed or the call was cancelled
 //   Run                  installs the application and reports the progress
-//   OnInstalled          stores the result in the application's record in the prefs
+//   OnInstalled          updates the application's record if necessary, and completes the call
 //
 // Each step either gives the observer its result or starts exactly one next step, which keeps a
 // reference to this object. So every call completes exactly once.
@@ -94,8 +94,8 @@ struct OfflineInstaller {
 };
 
 // Returns the object for a `RunInstaller` call. It runs the installer on the thread pool as soon as
-// it has the application lock. It stores and reports the result in the same way as the update
-// client. Once the call has the lock, it can't be cancelled any more.
+// it has the application lock. Then it stores the result, and reports it to the observer. Once the
+// call has the lock, it can't be cancelled any more.
 base::scoped_refptr<RunningInstall> MakeOfflineInstall(
     base::scoped_refptr<Configurator> config,
     base::scoped_refptr<update_client::UpdateClient> update_client, OfflineInstaller installer);

@@ -52,7 +52,7 @@ class OnlineInstall final : public RunningInstall {
   // The update client refuses to install an application while it is updating the same application.
   // Any user can start an update, but must not be able to prevent root's installation in this way.
   // So this function waits for the end of the update. It has to ask again and again, since the
-  // update client doesn't notify anybody when it has finished.
+  // update client reports that end only to the caller that has started the update.
   void WaitUntilAppIsFree() override {
     if (!update_client_->IsUpdating(app_id_) || is_cancelled_ ||
         config_->app_locks().has_stopped_waiting() || base::TimeTicks::Now() >= deadline_) {

@@ -45,8 +45,8 @@ base::scoped_refptr<UpdateServiceInternal> MakeInactiveInternalService();
 //
 // The version has passed the test if its launcher can be started, and if it has updated the
 // application `kQualificationAppId`, which it registers with version 0.1. So the update server must
-// always offer a higher version of this application. If policies forbid periodic update checks,
-// only the launcher is tested.
+// always offer a higher version of this application. If a policy turns off all periodic update
+// checks, only the launcher is tested.
 //
 // If the test fails, `on_failed` runs before the callback of `Run`.
 base::scoped_refptr<UpdateServiceInternal> MakeQualifyingInternalService(

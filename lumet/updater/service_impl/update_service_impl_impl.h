@@ -80,8 +80,8 @@ class UpdateServiceImplImpl final : public UpdateService {
 
   // Fetches the policies and then runs `next`, even if fetching has failed. Logs a failure.
   void FetchPoliciesAndGoOn(PolicyFetchReason reason, base::OnceClosure next);
-  // The first step of all calls for a single application. Corrects the registrations, fetches the
-  // policies, and then runs `next`.
+  // The first step of all calls that check, update or install a single application. Corrects the
+  // registrations, fetches the policies, and then runs `next`.
   void Prepare(PolicyFetchReason reason, base::OnceClosure next);
 
   void CheckForUpdateImpl(const std::string& app_id, ComponentOptions options, Observer observer);
