@@ -12,8 +12,7 @@ base::scoped_refptr<App> MakeAppNetWorker();
 
 // If root has started this worker, receives the IPC channel from the parent, and then changes the
 // user of this process to "nobody", so that it can never become root again. Returns 0, or the exit
-// code 85 if that fails. Must be called while the process has only one thread. Otherwise, other
-// threads could still run as root although the function returns 0.
+// code 85 if that fails. Must be called while the process has only one thread.
 int DropNetWorkerPrivileges();
 
 }  // namespace updater

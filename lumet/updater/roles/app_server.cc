@@ -109,8 +109,8 @@ void RepairLegacyShims(UpdaterScope scope) {
 }
 
 // Begins new log files if the current ones have grown too large. Usually this happens at the start
-// of a process. But any user can keep this process running by calling it again and again, and each
-// call is logged. So the process has to do it later as well, or the logs would fill the disk.
+// of a process. But any user can call this process again and again before it ends, and each call is
+// logged. So the process has to do it later as well, or the logs would fill the disk.
 void RotateLogs(UpdaterScope scope) {
   InitLogging(scope);
   InitHistoryLogging(scope);
@@ -158,9 +158,9 @@ class AppServer final : public App {
     VLOG(2) << "This version: " << own << ", active version: " << active_.version;
     if (own < active_.version) return VersionState::kOlder;
     if (own == active_.version && active_.is_settled) return VersionState::kActive;
-    // If this version is the active one, `is_settled` is false here. Either a process was killed
-    // while it made this version active, or the link "Current" was changed later. `kQualified`
-    // makes this process repeat all steps of the change.
+    // If this version is the active one, `is_settled` is false here. Usually "--install" has just
+    // chosen this version. `kQualified` makes this process carry out all steps by which a version
+    // becomes active.
     if (own == active_.version || active_.program.empty()) return VersionState::kQualified;
     const base::scoped_refptr<LocalPrefs> local = CreateLocalPrefs(updater_scope());
     return local && local->GetQualified() ? VersionState::kQualified : VersionState::kCandidate;

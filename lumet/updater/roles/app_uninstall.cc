@@ -112,7 +112,7 @@ int UninstallEverything(UpdaterScope scope, const std::string& product_id) {
   const int stopped = StopWakeJob(scope);
   const int others = UninstallOthers(scope);
   const int own = Uninstall(scope);
-  // The background processes that could need these files have ended.
+  // The public service, which could need these files, has ended.
   DeleteTempFiles(product_id, /*min_age=*/base::TimeDelta());
   const int removed = RemoveWakeJob(scope);
   for (const int error : {stopped, removed, own})

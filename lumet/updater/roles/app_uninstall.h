@@ -23,10 +23,10 @@ inline constexpr char kForRecoverySwitch[] = "for-recovery";
 //
 // If one step fails, the others are still carried out. The exit code is the first error in this
 // list:
-// - 23 if the hourly job is still there
+// - 23 if stopping or removing the hourly job has failed
 // - the error of `Uninstall`
-// - 81 if another version is still there
-// - 80 if the enterprise companion couldn't be uninstalled
+// - 81 if deleting another version has failed
+// - 80 if the uninstaller of the enterprise companion has failed
 //
 // With `kForRecoverySwitch`, "uninstall" first installs this version. Then it removes everything
 // except this version, the hourly job and the global prefs. If the installation fails, nothing is
@@ -39,8 +39,8 @@ base::scoped_refptr<App> MakeAppUninstallSelf();
 // Returns whether the updater should uninstall itself. Three conditions must hold:
 // - Only the updater's own programs are registered.
 // - No policy demands that an application is installed.
-// - An application was registered before, or the background process has been started 25 times and
-//   no application has ever been registered.
+// - A client has registered another application before, or the background process has been started
+//   in 25 different hours.
 bool ShouldUninstall(const Configurator& config, int server_starts);
 
 }  // namespace updater
