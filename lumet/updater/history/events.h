@@ -141,7 +141,7 @@ struct LoadPolicyEndEvent : HistoryEvent {
   base::Value::Dict policy_set;  // Required.
 };
 
-// An update of the application `app_id`, or of all applications if `app_id` isn't set.
+// An update of the application `app_id`.
 struct UpdateStartEvent : HistoryEvent {
   UpdateStartEvent() : HistoryEvent("UPDATE", "START") {}
   bool AddDetails(base::Value::Dict& record) const override;

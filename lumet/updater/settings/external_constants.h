@@ -61,13 +61,15 @@ struct ExternalConstants {
   base::TimeDelta pause_after_uninstall = base::Seconds(3);
 
   base::Value::Dict policies;
-  std::optional<bool> is_machine_managed;  // If set, the machine isn't asked.
+  // If set, overrides whether the machine is managed. If it is false, managed preferences are
+  // ignored.
+  std::optional<bool> is_machine_managed;
   std::optional<std::pair<std::string, std::string>> usage_stats_provider;
 };
 
-// Returns the settings of this build. `browser_settings` is a property list. If it contains a
-// "host-prefix", this user tests new versions of the browser. The updates then come from other
-// servers, whose names begin with this prefix. Blocks.
+// Returns the settings of this build. `browser_settings` is a property list. If its "host-prefix"
+// is "dev-" or "beta-", this user tests new versions of the browser. The updates then come from
+// other servers, whose names begin with this prefix. Blocks.
 ExternalConstants MakeExternalConstants(const base::FilePath& browser_settings);
 
 // Returns the settings for the user of this process. This is always the same object. Thread-safe.

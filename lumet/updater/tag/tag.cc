@@ -18,8 +18,8 @@ namespace {
 constexpr std::string_view kAppId = "appguid";
 constexpr std::string_view kInstallerData = "installerdata";
 
-// A name that a tag may contain, and the member in which its value is stored. If both pointers are
-// null, the value is accepted and ignored.
+// A name that a tag may contain, and the member in which `TagReader::Store` stores its value. If
+// both pointers are null, `Store` ignores the value.
 struct Attribute {
   std::string_view name;
   std::string TagArgs::*of_tag = nullptr;

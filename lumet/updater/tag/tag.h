@@ -23,7 +23,7 @@
 // - If a name is repeated, the last value is used.
 //
 // A tag can contain secrets, so the tag's text and its install data are never logged. The event
-// history contains the other values, since the updater sends them to the update server.
+// history contains most other values, since the updater sends them to the update server.
 namespace updater {
 
 struct AppArgs {

@@ -10,8 +10,8 @@
 
 namespace updater {
 
-// Takes the system-wide lock called `name`, which all versions of the scope's updater share. Blocks
-// for up to `timeout`, and returns null if another process still holds the lock then.
+// Takes the lock called `name`, which all versions of the scope's updater share. Blocks for up to
+// `timeout`, and returns null if another process still holds the lock then.
 std::unique_ptr<named_system_lock::ScopedLock> CreateScopedLock(std::string_view name,
                                                                 UpdaterScope scope,
                                                                 base::TimeDelta timeout);
