@@ -111,8 +111,6 @@ void PrivilegedHelperServer::ShutdownIfIdle() {
 }
 
 void PrivilegedHelperServer::Uninitialize() {
-  // Deletes the helper's files before the port is closed. If the port were closed first, systemd
-  // could start a second helper process while the files are being deleted.
   RemoveInstallation();
   listener_.reset();
 }
