@@ -10,10 +10,10 @@
 
 namespace updater {
 
-// Runs a program on the test machine, and stops it before each change of the disk, which is called
-// a step. When the program or a process that it has started is about to write, flush, create,
-// rename or delete a file, the calling thread waits for the test. So a test can interrupt the
-// program at an exact step, however fast the machine is:
+// Runs a program on the test machine, and stops it before most changes of the disk, which are
+// called steps. When the program or a process that it has started is about to write, flush, rename
+// or delete a file, or to create a directory, the calling thread waits for the test. So a test can
+// interrupt the program at an exact step, however fast the machine is:
 //
 //   DiskStepper stepper(machine, command);
 //   while (std::optional<DiskStepper::Step> step = stepper.Next())
@@ -26,9 +26,9 @@ class DiskStepper {
  public:
   struct Step {
     bool is_rename = false;
-    // The path of the file that is written or flushed. In a step that creates, renames or deletes a
-    // file, the directory whose descriptor was passed to the system call, or an empty string if
-    // none was passed.
+    // The path of the file that is written or flushed. In a step that creates, renames or deletes
+    // something, the directory whose descriptor was passed to the system call, or an empty string
+    // if none was passed.
     std::string place;
   };
 

@@ -44,8 +44,8 @@ class InProcessUpdater : public TestMachine {
   InProcessUpdater();
   ~InProcessUpdater() { Stop(); }
 
-  // Opens the prefs and creates the service. If there is one already, stops it first. Later changes
-  // of `constants` have no effect on the service. `policies` is the policy dictionary as JSON text.
+  // Opens the prefs and creates the service. If there is one already, stops it first. Set
+  // `constants` before this call. `policies` is the policy dictionary as JSON text.
   void Start(std::string_view policies = "{}");
   // Writes the prefs to the disk, closes them, and destroys the service.
   void Stop();

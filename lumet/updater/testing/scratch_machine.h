@@ -114,8 +114,8 @@ class ScratchMachine {
   // Runs the updater, and then waits until no process of the machine is left. If some are still
   // running after five minutes, the exit code is kTimedOut.
   Outcome RunUpdater(const base::FilePath& bundle, std::vector<std::string> switches);
-  // Runs the hourly job, and makes sure that it checks for updates. No process of the machine may
-  // be running before this call.
+  // Runs the updater with "--wake-all", as the hourly job does, and makes sure that it checks for
+  // updates. No process of the machine may be running before this call.
   Outcome Wake();
 
   // Returns the processes of this machine. These are all processes whose program is in the
