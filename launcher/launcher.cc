@@ -100,9 +100,9 @@ constexpr Limit kLimits[] = {
     {RLIMIT_AS, RLIM_INFINITY, RLIM_INFINITY, 50 * kGiB},
     {RLIMIT_MEMLOCK, RLIM_INFINITY, RLIM_INFINITY},
     {RLIMIT_NOFILE, 256, 10240, 256},
-    // The updater drops root's rights with `setuid`, which sends a signal to each of its threads.
-    // If the caller has set this limit to 0, no signal can be queued. Then `setuid` reports success
-    // although the other threads keep root's rights.
+    // Installers inherit this limit. If the caller had set it to 0, an installer with several
+    // threads couldn't drop root's rights: `setuid` sends a signal to each thread, and reports
+    // success even if no signal can be queued.
     {RLIMIT_SIGPENDING, RLIM_INFINITY, RLIM_INFINITY, 512},
     {RLIMIT_MSGQUEUE, 819'200, 819'200},
     {RLIMIT_RTTIME, RLIM_INFINITY, RLIM_INFINITY},
@@ -412,8 +412,7 @@ void LockByte(int file, off_t byte) {
 // 2. All users together have eight more locks, and the user id decides which one a launcher takes.
 //    So even a person with thousands of user ids can't keep systemd busy.
 //
-// If the caller is a service that may not write to /run, this function can't open the file with the
-// locks, and returns at once.
+// If this function can't open the file with the locks, it returns at once.
 void WaitForOtherLaunchers(uid_t caller) {
   constexpr uid_t kSharedLocks = 8;
   constexpr off_t kFirstSharedLock = off_t{1} << 32;  // Greater than any user id.
