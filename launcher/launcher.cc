@@ -383,7 +383,6 @@ constexpr const char* kServiceOptions[] = {
     "--property=KillMode=process",      // The uninstaller that the updater starts outlives it.
     // If the kernel kills an installer for lack of memory, systemd doesn't stop the updater.
     "--property=OOMPolicy=continue",
-    "--property=IgnoreSIGPIPE=no",        // Installers would inherit an ignored SIGPIPE.
     "--property=DefaultDependencies=no",  // The hourly job may need the updater during a shutdown.
     // If root switches to another systemd target (`systemctl isolate`), the updater goes on.
     "--property=IgnoreOnIsolate=yes",
