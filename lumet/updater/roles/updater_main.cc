@@ -54,32 +54,32 @@ base::scoped_refptr<App> MakeAppInstallIfAskedFor() {
 // The roles of the program. If the command line has several of these switches, the first one in
 // this table counts.
 //
-// Some roles have `is_for_everybody` set although not every user can run them. "recover" fails for
-// the wrong user anyway, because it can't open the global prefs. "server" checks its user itself.
-// The workers only serve the process that has started them.
+// Some roles need no user check although not every user can run them. "recover" fails for the wrong
+// user anyway, because it can't open the global prefs. "server" checks its user itself. The workers
+// only serve the process that has started them.
 constexpr Role kRoles[] = {
     {.switch_name = kForceInstallSwitch,
      .make = &MakeAppRecover,
      .make_next = &MakeAppInstallIfAskedFor,
-     .is_for_everybody = true},
+     .skips_user_check = true},
     {kInstallSwitch, &MakeAppInstall},
     {kHandoffSwitch, &MakeAppInstall},
-    {.switch_name = kServerSwitch, .make = &MakeAppServer, .is_for_everybody = true},
+    {.switch_name = kServerSwitch, .make = &MakeAppServer, .skips_user_check = true},
     {kUpdateSwitch, &MakeAppUpdate},
-    {.switch_name = kUpdateAppsSwitch, .make = &MakeAppUpdateApps, .is_for_everybody = true},
+    {.switch_name = kUpdateAppsSwitch, .make = &MakeAppUpdateApps, .skips_user_check = true},
     {kUninstallSwitch, &MakeAppUninstall},
     {kUninstallIfUnusedSwitch, &MakeAppUninstall},
     {kUninstallSelfSwitch, &MakeAppUninstallSelf},
-    {.switch_name = kRecoverSwitch, .make = &MakeAppRecover, .is_for_everybody = true},
-    {.switch_name = kBrowserVersionSwitch, .make = &MakeAppRecover, .is_for_everybody = true},
-    {.switch_name = kWakeSwitch, .make = &MakeAppWake, .is_for_everybody = true},
-    {.switch_name = kWakeAllSwitch, .make = &MakeAppWakeAll, .is_for_everybody = true},
-    {.switch_name = kPatchWorkerSwitch, .make = &MakeAppPatchWorker, .is_for_everybody = true},
-    {.switch_name = kUnzipWorkerSwitch, .make = &MakeAppUnzipWorker, .is_for_everybody = true},
+    {.switch_name = kRecoverSwitch, .make = &MakeAppRecover, .skips_user_check = true},
+    {.switch_name = kBrowserVersionSwitch, .make = &MakeAppRecover, .skips_user_check = true},
+    {.switch_name = kWakeSwitch, .make = &MakeAppWake, .skips_user_check = true},
+    {.switch_name = kWakeAllSwitch, .make = &MakeAppWakeAll, .skips_user_check = true},
+    {.switch_name = kPatchWorkerSwitch, .make = &MakeAppPatchWorker, .skips_user_check = true},
+    {.switch_name = kUnzipWorkerSwitch, .make = &MakeAppUnzipWorker, .skips_user_check = true},
     {.switch_name = kNetWorkerSwitch,
      .make = &MakeAppNetWorker,
      .before_threads = &DropNetWorkerPrivileges,
-     .is_for_everybody = true},
+     .skips_user_check = true},
 };
 
 // When a process ends, it logs one of these switches, for example "UpdaterMain (--server) returned
@@ -167,7 +167,7 @@ const char* RoleNameForLog(std::span<const Role> test_roles) {
 
 // Returns 0 if the user may run the role in this scope, and otherwise the exit code.
 int CheckUser(const Role& role, UpdaterScope scope) {
-  if (role.is_for_everybody || !WrongUser(scope)) return 0;
+  if (role.skips_user_check || !WrongUser(scope)) return 0;
   VLOG(0) << kWrongUserMessage
           << (scope == UpdaterScope::kSystem
                   ? " Did you mean to run as admin/root?"

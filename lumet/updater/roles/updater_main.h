@@ -19,9 +19,9 @@ struct Role {
   // Creates a second role, which runs if the first one has ended with 0. If the pointer is null or
   // the function returns null, there is no second role.
   base::scoped_refptr<App> (*make_next)() = nullptr;
-  // Whether any user may run the role. This is also true if the role checks the user itself. If it
-  // is false, a process that runs as the wrong user for its scope (see `WrongUser`) ends with 42.
-  bool is_for_everybody = false;
+  // If this is false, a process that runs as the wrong user for its scope (see `WrongUser`) ends
+  // with 42.
+  bool skips_user_check = false;
 };
 
 // The main function of the updater's program, for all its roles. It goes through these steps:
