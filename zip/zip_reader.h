@@ -29,11 +29,11 @@ using ProgressCallback = base::RepeatingCallback<void(uint64_t bytes)>;
 //   return reader.ok();
 //
 // The archive may be untrusted. The file may have other data before the archive, such as the header
-// of a package. Every failure is logged. The functions block. Not thread-safe.
+// of a package. Every error in the archive is logged. The functions block. Not thread-safe.
 class ZipReader {
  public:
   struct Entry {
-    // The path as the archive stores it, in the archive's encoding.
+    // The path as the archive stores it.
     std::string raw_path;
     // The path in a safe form: appended to a directory, it never leads out of that directory. A
     // leading "/" becomes "ROOT", ".." becomes "UP" and "." becomes "DOT". Control characters
@@ -52,7 +52,7 @@ class ZipReader {
     bool is_symbolic_link = false;
   };
 
-  // `encoding` is the encoding of the names in the archive. Empty means UTF-8.
+  // All names in the archive are decoded as `encoding`. Empty means UTF-8.
   explicit ZipReader(std::string encoding = {}, std::string password = {});
   ZipReader(const ZipReader&) = delete;
   ZipReader& operator=(const ZipReader&) = delete;

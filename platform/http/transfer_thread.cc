@@ -12,7 +12,8 @@ namespace {
 
 constexpr int kSupervisionIntervalMs = 125;
 
-// Writing to a connection that the server has closed raises SIGPIPE, which would end the process.
+// Writing to a connection that the server has closed can raise SIGPIPE, which would end the
+// process. libcurl tries to prevent this signal, but can't in every case.
 void BlockBrokenPipeSignal() {
   sigset_t signals;
   sigemptyset(&signals);

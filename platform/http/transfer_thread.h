@@ -26,8 +26,8 @@ class TransferThread : private base::PlatformThread::Delegate {
 
   Id Start(std::unique_ptr<Exchange> exchange);
 
-  // Aborts the exchange without calling its listener. Does nothing if the exchange has already
-  // ended.
+  // Aborts the exchange soon. Until then, its listener may still be called. Does nothing if the
+  // exchange has already ended.
   void Abandon(Id id);
 
  private:

@@ -168,8 +168,8 @@ bool IsOfAnotherMachine(const std::string& timer, std::string_view label) {
   return !mark.empty() && mark != MarkOfMachine(label);
 }
 
-// `systemctl mask` replaces a unit with a link to "/dev/null". systemd also treats a unit with an
-// empty file as masked, but this function doesn't: such a file is damaged, and has to be replaced.
+// The file of a masked unit is a link to "/dev/null". systemd also treats a unit with an empty file
+// as masked, but this function doesn't: such a file is damaged, and has to be replaced.
 bool IsMasked(const base::FilePath& unit) {
   return base::MakeAbsoluteFilePath(unit).value() == "/dev/null";
 }
@@ -197,10 +197,11 @@ int KeepOrDrawMinute(const std::string& timer, std::string_view label) {
 // Returns the content of the timer's unit.
 //
 // - "OnCalendar" starts the job every hour.
-// - "OnActiveSec" and "OnUnitActiveSec" start the job if it hasn't run for two hours. They help if
-//   the clock was years ahead and is then corrected: systemd has already computed the next time for
-//   "OnCalendar", which is now years away. They can't replace "OnCalendar", because the two hours
-//   begin again whenever systemd reloads its units.
+// - "OnActiveSec" starts the job two hours after the timer has started, and "OnUnitActiveSec" two
+//   hours after the job's last run. They help if the clock was years ahead and is then corrected:
+//   systemd has already computed the next time for "OnCalendar", which is now years away. They
+//   can't replace "OnCalendar", because the two hours begin again whenever systemd reloads its
+//   units.
 // - "Persistent" makes up for missed runs right after a boot or login. "RandomizedDelaySec" delays
 //   these runs, so that the network has some time to come up.
 std::string TimerUnit(std::string_view label, int minute) {

@@ -37,9 +37,9 @@ enum class JobTrigger { kTimer, kSocket };
 bool InstallHourlyJob(JobDomain domain, std::string_view label,
                       const std::vector<std::string>& command);
 
-// Returns whether `InstallHourlyJob` has installed this job, with this `command`, on this machine.
-// Returns false if the job's files are lost or damaged, or were copied from another machine. Still
-// returns true if somebody has edited the timer or disabled the job.
+// Returns whether the files of this job are in place, with this `command`. Returns false if they
+// are damaged or were copied from another machine. Still returns true if somebody has edited the
+// timer or disabled the job.
 bool HasHourlyJob(JobDomain domain, std::string_view label,
                   const std::vector<std::string>& command);
 

@@ -82,8 +82,8 @@ struct BootstrapClient {
 MachResult BootstrapAccept(const base::ScopedMachReceiveRight& port, BootstrapClient* client);
 
 // Moves the directories in which port names are published: `root` takes the place of the root
-// directory in their paths. An empty string restores the real paths. Tests don't call this function
-// directly, but `base::SetMachineRootForTests`, which explains when that is allowed.
+// directory in their paths. An empty string restores the real paths. `base::SetMachineRootForTests`
+// also calls this function, and explains when that is allowed.
 void MoveNamesForTests(std::string root);
 
 }  // namespace platform

@@ -38,8 +38,9 @@ struct Packet {
 MachResult SendPacket(int socket, std::span<iovec> data, std::span<const int> descriptors,
                       const std::optional<AuditToken>& claim, base::TimeDelta timeout);
 
-// Receives one packet. If all senders are gone, succeeds and leaves `packet->has_sender` false.
-// Returns `kMalformed` if a part of the packet was lost. `packet` then contains the rest.
+// Receives one packet. If all senders are gone, returns `kPeerGone`, or succeeds and leaves
+// `packet->has_sender` false. Returns `kMalformed` if a part of the packet was lost. `packet` then
+// contains the rest.
 MachResult ReceivePacket(int socket, std::span<iovec> data, base::TimeDelta timeout,
                          Packet* packet);
 

@@ -36,8 +36,8 @@ bool IsUntrustedUser(uid_t user);
 //
 // - If a process other than the client sends a message, the port ends: receiving returns
 //   `kPeerGone`.
-// - All handles must be memory files. If a message contains another handle, receiving returns
-//   `kMalformed`, and then the port ends.
+// - A message can have at most 252 handles, and all of them must be memory files. Otherwise,
+//   receiving returns `kMalformed`, and then the port ends.
 // - `MachMessage::sender` is always this process.
 //
 // Blocks until the new thread has started. Returns false and creates nothing if the process has no

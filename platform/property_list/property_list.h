@@ -13,9 +13,9 @@
 // Reads property lists, the files in which applications keep settings and describe themselves. Both
 // the XML format (only in UTF-8) and the binary format are supported.
 //
-// A number becomes an int if it is whole and small enough, and otherwise a double. Dates and binary
-// data become empty values. The binary format also has UIDs, which are numbers by which objects
-// refer to each other. The UID 5 becomes the dictionary {"CF$UID": 5}.
+// A number becomes an int if it is stored as an integer and small enough, and otherwise a double.
+// Dates and binary data become empty values. The binary format also has UIDs, which are numbers by
+// which objects refer to each other. The UID 5 becomes the dictionary {"CF$UID": 5}.
 namespace platform {
 
 // The maximum size of a list in bytes. It also limits the value that a binary list describes: such

@@ -78,7 +78,7 @@ class Requirement {
   std::string text_;
 };
 
-// These numbers appear in log messages and usage statistics, so they must not change.
+// These numbers appear in log messages and histograms, so they must not change.
 enum class SignatureStatus : int {
   kValid = 0,
   kNoSuchCode = 1,         // there is no such file or process, or it can't be read

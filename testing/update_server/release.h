@@ -11,7 +11,8 @@
 
 namespace testing {
 
-// One step of a `Pipeline`, such as a download. Members that are empty or 0 aren't sent.
+// One step of a `Pipeline`, such as a download. In protocol 4.0, members that are empty or 0 aren't
+// sent.
 struct Operation {
   std::string type;  // "download", "xz", "zucc", "puff", "znx3" or "run".
   // SHA-256 hashes as hexadecimal digits.

@@ -90,8 +90,8 @@ class UpdateServer {
   // These functions make the server misbehave. Each call changes one response. For example, two
   // calls of `SpoilNextAnswer` change the next two answers.
   //
-  // An "answer" is the response to an update check or a ping. `ReplaceNextAnswer` adds a valid
-  // proof (see `MakeProof`) unless `answer` already has one.
+  // An "answer" is the response to a POST request, such as an update check or a ping.
+  // `ReplaceNextAnswer` adds a valid proof (see `MakeProof`) unless `answer` already has one.
 
   void SpoilNextAnswer(Fault fault);
   void ReplaceNextAnswer(HttpAnswer answer);
@@ -104,7 +104,8 @@ class UpdateServer {
   // others.
   std::vector<base::Value::Dict> checks() const;
   std::vector<base::Value::Dict> pings() const;
-  // The names of the files that clients have requested.
+  // The names of the files that clients have requested. Requests that use this server as a proxy
+  // don't count.
   std::vector<std::string> downloads() const;
 
   // Calls `observer` with each request before the request is answered, on one of the server's
