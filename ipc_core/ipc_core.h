@@ -75,9 +75,9 @@ struct TransportActivityOptions {
   DriverHandle envelope = kInvalidDriverHandle;
 };
 
-// A flag for `DeactivateTransport`: the transport stays open until the other node has read
-// everything that was transmitted. Without this flag, messages that the other node doesn't read
-// soon may be lost.
+// A flag for `DeactivateTransport`: the transport stays open until the driver has sent all
+// messages. Without this flag, messages may be lost if the other node doesn't make room for them
+// soon.
 inline constexpr uint32_t kDeactivateAfterSending = 1;
 
 // Flags for `TransportActivityHandler`. A call without flags delivers a message. A call with

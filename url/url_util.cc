@@ -96,8 +96,8 @@ class Assembler {
     // If neither a host nor a path remains, write "/" as the path. For example, replacing the path
     // of "foo:/a" with an empty one gives "foo:/".
     if (parts_.path) AppendPath(parts_.path->empty() && !parts_.host);
-    // If the URL has no host, a path such as "//a" would be parsed as a host. So the path becomes
-    // "/.//a".
+    // If the URL has no host, a path such as "//a" would be parsed as a host. So the URL's text has
+    // "/." before such a path.
     if (!parts_.host && parsed_.path.In(text_).starts_with("//")) {
       text_.insert(parsed_.path.begin, "/.");
       parsed_.path.begin += 2;

@@ -203,9 +203,10 @@ std::optional<Archive> Archive::Open(int fd) {
   return archive;
 }
 
-// Many packers store only the lower 16 bits of the number of entries. So only the lower 16 bits of
-// `entries_read_` and `entry_count_` are compared. If they are equal, the archive may still have
-// more entries, so this function also looks for another `DirectoryHeader`.
+// Many packers store only the lower 16 bits of the number of entries. So the real number is
+// `entry_count_` or a higher number with the same lower 16 bits. If `entries_read_` is such a
+// number, the archive may still have more entries, so this function also looks for another
+// `DirectoryHeader`.
 bool Archive::IsAtEnd() const {
   return entries_read_ >= entry_count_ &&
          static_cast<uint16_t>(entries_read_ - entry_count_) == 0 &&

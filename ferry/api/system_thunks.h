@@ -13,8 +13,8 @@ namespace ferry {
 //
 // Unless a function's comment says otherwise, these rules hold:
 // - The functions are thread-safe and don't block.
-// - They return kInvalidArgument if a handle is null or of the wrong kind, or if a required pointer
-//   is null.
+// - They return kInvalidArgument if a handle or a required pointer is null, and usually also if a
+//   handle is of the wrong kind.
 // - Options may be null.
 // - Handles that are passed to a function are consumed only if the function succeeds.
 struct SystemThunks {
@@ -109,9 +109,10 @@ struct SystemThunks {
   // A data pipe carries bytes in one direction, through a ring buffer in shared memory. The
   // functions can return:
   // - kShouldWait: the ring is full when writing, or empty when reading.
-  // - kFailedPrecondition: the peer is closed, so nothing can be written, or nothing more can be
-  //   read.
-  // - kOutOfRange: kDataAllOrNone is set, and there is too little space or data.
+  // - kFailedPrecondition: the peer is closed, so nothing can be written, or there is too little
+  //   data to read.
+  // - kOutOfRange: the peer is open and kDataAllOrNone is set, but there is too little space or
+  //   data.
   // - kBusy: after `BeginWriteData` or `BeginReadData`, the caller hasn't yet called `EndWriteData`
   //   or `EndReadData`.
 
@@ -171,7 +172,8 @@ struct SystemThunks {
   // means that the trigger was removed, or that its handle or the trap was closed. `RemoveTrigger`
   // and `Close` call the handler with this event before they return. If the handler is running on
   // another thread, they first wait until it has returned. So the caller must not hold a lock that
-  // the handler needs.
+  // the handler needs. If the handler itself calls `RemoveTrigger` or `Close`, the event comes only
+  // after the handler has returned.
 
   FerryResult (*CreateTrap)(TrapEventHandler handler, const Options*, FerryHandle* trap);
 
@@ -183,7 +185,7 @@ struct SystemThunks {
   // Returns kNotFound if the trap has no trigger with this context.
   FerryResult (*RemoveTrigger)(FerryHandle trap, uintptr_t context, const Options*);
 
-  // Arms the trap. Returns kNotFound if the trap has no triggers.
+  // Arms the trap. Returns kNotFound if the trap isn't armed yet and has no triggers.
   //
   // If the condition of a trigger is already met, or can't be met any more, the trap stays unarmed,
   // and the function returns kFailedPrecondition. It then writes the events of up to `*event_count`

@@ -3,8 +3,8 @@
 
 #include <stdint.h>
 
-// The constants and records of the Ferry C API. Each record begins with its size. Functions return
-// kInvalidArgument for a record that is too short.
+// The constants and records of the Ferry C API. Most records begin with their size. Functions may
+// return kInvalidArgument for a record that is too short.
 namespace ferry {
 
 // Identifies an end of a message pipe or data pipe, a shared buffer, a wrapped platform handle, a
@@ -58,7 +58,8 @@ inline constexpr Signals kSignalQuotaExceeded = 32;
 
 struct SignalsState {
   Signals satisfied = 0;
-  // The signals that are satisfied now or can be satisfied later.
+  // The signals that are satisfied now or can be satisfied later. Can also contain
+  // kSignalPeerRemote and kSignalQuotaExceeded, which never come.
   Signals satisfiable = 0;
 
   friend bool operator==(const SignalsState&, const SignalsState&) = default;

@@ -22,8 +22,8 @@ class NamedPlatformChannel {
   explicit NamedPlatformChannel(Options options);
 
   // Connects to a server, and returns the client's end of the new channel. Returns an empty
-  // endpoint if no process has the name, or if the server hasn't accepted any clients for ten
-  // seconds. The server can still refuse the client by closing its end.
+  // endpoint if no process has the name, or if too many clients are waiting and the server accepts
+  // none of them for ten seconds. The server can still refuse the client by closing its end.
   static PlatformChannelEndpoint ConnectToServer(std::string_view server_name);
 
   const std::string& server_name() const { return server_name_; }

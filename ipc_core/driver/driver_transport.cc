@@ -123,9 +123,8 @@ void DriverTransport::OnDeactivated() {
     state_ = State::kDeactivated;
     std::swap(listener, listener_);
   }
-  // The driver can deactivate the transport by itself, for example when the driver's thread ends.
-  // So tell the listener that the transport has ended. A listener that has called `Deactivate`
-  // itself ignores this error.
+  // The listener may not know yet that the transport has ended, for example if the driver has
+  // refused the activation. A listener that has called `Deactivate` itself ignores this error.
   if (listener) listener->OnTransportError();
   listener.reset();
   Release();

@@ -36,8 +36,8 @@ class BlockAllocator {
   // Returns a block, or null if none is free. The block isn't cleared.
   uint8_t* Allocate() const;
 
-  // Frees a block. Returns false if `block` isn't the address of a block, or if the list is
-  // damaged.
+  // Frees the block that contains the address `block`. Returns false if the address isn't in a
+  // block that can be allocated, or if the list is damaged.
   bool Free(const uint8_t* block) const;
 
  private:

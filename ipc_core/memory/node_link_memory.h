@@ -63,11 +63,12 @@ class NodeLinkMemory : public base::RefCountedThreadSafe<NodeLinkMemory> {
   // arrived from the other node yet, and a null fragment if the range isn't within the buffer.
   Fragment GetFragment(const FragmentDescriptor& descriptor);
 
-  // Allocates a block of at least `size` bytes. Returns null if none is free.
+  // Allocates one of the smallest blocks that have at least `size` bytes. Returns null if none of
+  // these is free.
   Fragment AllocateFragment(size_t size);
-  // Allocates a block of at least `size` bytes. If none is free, allocates the largest free block
-  // that is smaller. Uses only blocks of 4096 bytes or more. Returns null if none of these is free,
-  // or if `size` bytes would fit into a smaller block.
+  // Like `AllocateFragment`, but if none of these blocks is free, allocates the largest free block
+  // that is smaller. Uses only blocks of 4096 bytes or more. Returns null if there is none, or if
+  // `size` bytes would fit into a smaller block.
   Fragment AllocateFragmentBestEffort(size_t size);
   // Frees a block, whichever of the two nodes has allocated it.
   bool FreeFragment(const Fragment& fragment);

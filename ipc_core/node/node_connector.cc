@@ -285,8 +285,8 @@ bool AreValidFlags(NodeType type, uint32_t flags) {
       flags & (kConnectNodeToBroker | kConnectNodeInheritBroker | kConnectNodeShareBroker);
   if (role == kConnectNodeToBroker) return true;
   if (type == NodeType::kBroker) return role == 0;
-  // With either of these roles, a broker gets to know the new node, and other nodes can then find
-  // the new node by its name. This must be impossible for an untrusted peer.
+  // With either of these roles, the link to the other node would have no `UntrustedPeerBudget`, so
+  // an untrusted peer would count as trusted.
   return (role == kConnectNodeInheritBroker || role == kConnectNodeShareBroker) &&
          !(flags & kConnectNodeToUntrustedPeer);
 }

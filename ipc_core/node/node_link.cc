@@ -146,8 +146,8 @@ void NodeLink::RemoveUser() {
 }
 
 void NodeLink::EndIfUnused() {
-  // All routes of the link have ended, but the other node may not have read the last messages yet.
-  // So the transport stays open until the other node has read everything.
+  // All routes of the link have ended, but the last messages may still wait until the other node
+  // has room for them. So the transport stays open until everything has been sent.
   if (!IsListed() && num_users_ == 0) End(kDeactivateAfterSending);
 }
 

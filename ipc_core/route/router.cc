@@ -18,8 +18,7 @@ using Outcome = ParcelQueue::Outcome;
 
 constinit std::atomic<size_t> num_given_up = 0;
 
-// Takes the link out of an edge that is being closed. The edge has either a current or a retiring
-// link, because it isn't closed while it has both.
+// Takes the link out of a bridge's edge. Such an edge never has both a current and a retiring link.
 base::scoped_refptr<RouterLink> TakeOnlyLink(LinkEdge& edge) {
   return edge.current_link() ? edge.TakeCurrentLink() : edge.TakeRetiringLink();
 }

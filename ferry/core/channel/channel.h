@@ -83,8 +83,8 @@ class Channel : public base::RefCountedThreadSafe<Channel> {
   virtual void Start() = 0;
 
   // Shuts down the channel. The delegate gets no further message or error, except one that another
-  // thread is just delivering. Unsent frames wait until the peer has room for them, at most for
-  // `grace`, which can be infinite.
+  // thread is just delivering. If the connection was established, unsent frames wait until the peer
+  // has room for them, at most for `grace`, which can be infinite.
   virtual void ShutDown(base::TimeDelta grace) = 0;
 
   // Sends a frame. The frame waits until the connection is established and the peer has room. After

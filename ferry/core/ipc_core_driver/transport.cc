@@ -162,8 +162,8 @@ base::scoped_refptr<DriverObjectBase> Transport::DeserializeBody(DriverObjectTyp
     case DriverObjectType::kWrappedPlatformHandle:
       return WrappedPlatformHandle::Deserialize(body, std::move(handle));
     case DriverObjectType::kDataPipe:
-      // The whole ring is mapped at once. Without a limit, an untrusted peer could use up the
-      // address space of this process with a few huge rings.
+      // The whole ring is mapped at once. Without a limit, a few huge rings of an untrusted peer
+      // could use up the address space that this process is allowed to have.
       return DataPipeEnd::Deserialize(body, std::move(handle),
                                       settings_.untrusted_peer
                                           ? ipc_core::kUntrustedPeerLimits.shared_memory_bytes

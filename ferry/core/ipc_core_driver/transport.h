@@ -36,7 +36,7 @@ class Transport : public DriverObject<Transport, DriverObjectType::kTransport>,
     ProcessErrorHandler error_handler = nullptr;
     uintptr_t error_context = 0;
     // Allows the peer to send transports that lead to brokers or to other trusted peers. A peer
-    // that is a broker can always do so.
+    // that is a broker can always do so, unless `untrusted_peer` is set.
     bool peer_trusted = false;
     bool trusted_by_peer = false;
     // See `ConnectionParams`, where `leak_on_shutdown` is called `leak_port_rights`.

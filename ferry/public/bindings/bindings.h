@@ -124,13 +124,14 @@
 //
 // Both sides can rely on these rules:
 // - Calls and replies over one pipe arrive in the order in which they were sent. The disconnect
-//   handler runs after them. There is no order between different pipes. Synchronous calls can
-//   overtake others if the receiver's sequence is itself blocked in a synchronous call.
+//   handler runs after them. There is no order between different pipes. While a sequence is blocked
+//   in a synchronous call, the reply to that call and incoming synchronous calls can overtake other
+//   messages.
 // - Each message is validated completely before any value is read from it. So every value has its
 //   declared type. But a malicious peer chooses the values: a text may be invalid UTF-8, a path may
 //   lead anywhere, and a handle may be of another kind.
-// - If a message is invalid or calls an unknown method, that is logged and the pipe is closed.
-//   Other pipes stay open.
+// - If a message is invalid or calls an unknown method, that is usually logged, and the pipe is
+//   closed. Other pipes stay open.
 // - When a connection is lost, the disconnect handler of each side runs once. If a call has no
 //   reply by then, its callback is destroyed without running. The caller can't tell whether the
 //   call was carried out.

@@ -51,7 +51,8 @@ class PrimaryEndpoint {
 };
 
 // The state of a `Remote`. The endpoint is opened when it is used for the first time. So a remote
-// can be bound on one sequence and then used on another.
+// can be bound on one sequence and then used on another, if it gets the other sequence's task
+// runner when it is bound.
 class RemoteState {
  public:
   RemoteState();

@@ -64,8 +64,8 @@ class MultiplexRouter::RouterEndpoint final : public base::RefCountedThreadSafe<
   bool handle_created = false;
   std::optional<DisconnectReason> disconnect_reason;
   std::set<uint64_t> external_sync_waiters;
-  // The next three members are set while a client is attached. The watcher is created and destroyed
-  // on the client's sequence.
+  // The next three members are null while no client is attached. The watcher is created and
+  // destroyed on the client's sequence.
   AttachedEndpointClient* client = nullptr;
   base::scoped_refptr<base::SequencedTaskRunner> task_runner;
   std::unique_ptr<SequenceLocalSyncEventWatcher> sync_watcher;
@@ -312,8 +312,9 @@ bool MultiplexRouter::Accept(Message* message) {
 
 bool MultiplexRouter::AdmitInterfaceIds(const Message& message) {
   for (const InterfaceId id : message.payload_interface_ids()) {
-    // Each new id in a message adds an endpoint to `endpoints_`. If there is only one interface,
-    // nothing would ever close these endpoints, and a malicious peer could use up the memory.
+    // Each new id in a message adds an endpoint to `endpoints_`, which stays there until both ends
+    // of the pipe have closed it. So a malicious peer could use up the memory. A pipe with only one
+    // interface needs no such ids.
     if (mode_ != RouterMode::kMultiInterface) return false;
     if (static_cast<bool>(id & kInterfaceIdNamespaceBit) == set_namespace_bit_) return false;
     const RouterEndpoint& endpoint = FindOrAddEndpoint(id);

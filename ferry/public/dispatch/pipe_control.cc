@@ -50,8 +50,8 @@ std::optional<InterfaceId> PipeControlMessageHandler::PeerClosedIdOf(Message& me
   if (!IsPipeControlMessage(message) || message.name() != kPipeControlMessageName) return {};
   // This context has neither handles nor a message. Without handles, `PauseUntilFlushed` and
   // `FlushRequest` are invalid, so only a `PeerEndpointClosedEvent` can pass. Without a message,
-  // the context doesn't report errors to the IPC core. `Accept` reports them later, when it handles
-  // the message.
+  // the context logs errors, but doesn't report them to the IPC core. `Accept` reports them later,
+  // if the message is really invalid.
   ValidationContext context({message.payload(), message.payload_num_bytes()}, 0, nullptr, "");
   PipeControlInput input;
   if (!wire::ValidateRecord(RunOrClosePipe::kInfo.params, message.payload(), context) ||

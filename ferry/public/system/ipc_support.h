@@ -35,8 +35,8 @@ void Init(const IpcConfiguration& configuration);
 // `io_task_runner`. That thread must have a message pump of type kIO. Existing connections stay on
 // their thread.
 //
-// A connection lasts until it fails or until its thread ends. So there is nothing for a destructor
-// to undo.
+// Connections end by themselves, at the latest when their thread ends. So there is nothing for a
+// destructor to undo.
 class ScopedIPCSupport {
  public:
   // Both values have the same effect.
@@ -51,7 +51,7 @@ class ScopedIPCSupport {
 //
 // The destructor ends all connections. First it waits, for one second at most, until unfinished
 // work is done: connections that are still being made, pipes that have just been closed or sent to
-// another process, and messages that other processes haven't read yet.
+// another process, and messages for which other processes have no room yet.
 //
 // A process can have several such objects, one after the other. All of them use the configuration
 // of the first one.
