@@ -86,10 +86,8 @@ Router::Router() : APIObject(kKind) {}
 
 Router::~Router() {
   // Closing a portal has already removed its traps. But another thread may have added a trap after
-  // that, and may be removing the trap right now. So the remaining traps are removed under the
-  // lock.
+  // that, and the trap's handler still has to be called.
   PendingTrapEvents events;
-  base::AutoLock hold(lock_);
   traps_.RemoveAll(events);
   if (is_given_up_) --num_given_up;
 }
