@@ -1,17 +1,14 @@
 #include "base/core/location.h"
 
 #include <stdio.h>
+#include <string.h>
 
 #include "base/core/trace_event.h"
 
 namespace base {
 
 const char* SourceFileName(const char* file_name) {
-  // This runs for each posted task. The loop is twice as fast as `strncmp`.
-  const char* rest = file_name;
-  for (const char expected : {'.', '.', '/', '.', '.', '/'})
-    if (*rest++ != expected) return file_name;
-  return rest;
+  return strncmp(file_name, "../../", 6) == 0 ? file_name + 6 : file_name;
 }
 
 Location Location::Current(const char* function_name, const char* file_name, int line_number) {
