@@ -65,9 +65,6 @@ void* AllocateForNew(size_t size, Allocate allocate) {
 // all other fork handlers run while the heap is unlocked, and may allocate.
 void RegisterPartitionArenaZone(int, char**, char**) {
   MallocPartition();
-  // Creates the internal partition before any thread can fork. Otherwise a fork could come while
-  // another thread is creating it.
-  InternalPartition();
   Require(pthread_atfork(&Partition::LockAllForFork, &Partition::UnlockAllAfterFork,
                          &Partition::ResetLocksAfterFork) == 0);
 }
