@@ -51,7 +51,7 @@ class MessagePump {
 
     // Called when no task is due. May call `Quit`.
     virtual void DoIdleWork() = 0;
-    // Called just before the pump sleeps.
+    // Called just before the pump sleeps, except by `MessagePumpDefault`.
     virtual void BeforeWait() = 0;
 
     // Returns whether `DoIdleWork` might call `Quit` if it were called now. In that case, the pump

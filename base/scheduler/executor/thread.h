@@ -57,8 +57,8 @@ class Thread : private PlatformThread::Delegate {
   // destructor. Otherwise these members would already be destroyed here.
   ~Thread() override;
 
-  // Both functions start the thread. They return false, and change nothing, if the kernel can't
-  // start another thread. A thread that was stopped can be started again.
+  // Both functions start the thread. They return false if the kernel can't start another thread. A
+  // thread that was stopped can be started again.
   bool Start() { return StartWithOptions({}); }
   bool StartWithOptions(Options options);
 

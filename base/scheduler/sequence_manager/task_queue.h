@@ -54,7 +54,7 @@ class TaskQueue {
     QueueName name = QueueName::kDefault;
     // Whether the tasks of this queue count for `SequenceManager::GetAndClearSystemIsQuiescentBit`.
     bool monitors_quiescence = false;
-    // Whether observers and handlers are called for the tasks of this queue.
+    // Whether observers and handlers are called when a task of this queue starts or ends.
     bool notifies_observers = true;
     // Whether `InsertFenceAt` also works for immediate tasks. To make this possible, the queue
     // reads the clock whenever an immediate task is posted.
@@ -95,8 +95,8 @@ class TaskQueue {
   };
 
   // Can disable a queue. The queue is disabled as long as at least one of its voters has called
-  // `SetVoteToEnable(false)`. A disabled queue accepts tasks, but doesn't run them and doesn't wake
-  // the thread. A voter may outlive the queue.
+  // `SetVoteToEnable(false)`. A disabled queue accepts tasks, but doesn't run them, and doesn't
+  // wake the thread when a delayed task is due. A voter may outlive the queue.
   class QueueEnabledVoter {
    public:
     virtual ~QueueEnabledVoter() = default;
@@ -112,7 +112,7 @@ class TaskQueue {
   using OnTaskPostedHandler = RepeatingCallback<void(const Task&)>;
 
   enum class FencePosition {
-    // The fence is behind all tasks that were posted so far.
+    // The fence is behind all immediate tasks that were posted so far.
     kNow,
     // The fence is in front of all tasks, so that no task runs.
     kBeginningOfTime,
@@ -130,8 +130,9 @@ class TaskQueue {
   // the type `task_type`, which an `OnTaskPostedHandler` can read.
   virtual scoped_refptr<SingleThreadTaskRunner> CreateTaskRunner(uint8_t task_type) const = 0;
 
-  // Calls `handler` for each immediate task, on the thread that posts the task. The queue is locked
-  // during that call, so the handler must not use the queue. Thread-safe.
+  // Calls `handler` on the posting thread for each task, except for delayed tasks that the queue's
+  // own thread posts. The queue is locked during that call, so the handler must not use the queue.
+  // Thread-safe.
   [[nodiscard]] virtual std::unique_ptr<OnTaskPostedCallbackHandle> AddOnTaskPostedHandler(
       OnTaskPostedHandler handler) = 0;
 
@@ -189,7 +190,7 @@ class TaskQueue {
   // returns.
   virtual void UpdateWakeUp(LazyNow& lazy_now) = 0;
 
-  // Destroys all cancelled tasks at once. Without this call, a cancelled task is only destroyed
+  // Destroys all cancelled tasks that are due. Without this call, such a task is only destroyed
   // when it reaches the front of the queue.
   virtual void RemoveCancelledTasks() = 0;
 };

@@ -14,7 +14,7 @@ namespace {
 
 constexpr char kLifecycles[] = "disabled-by-default-lifecycles";
 
-// Cancels a delayed task. On the queue's thread, this destroys the task at once. On other threads,
+// Cancels a delayed task. On the queue's thread, this usually destroys the task at once. Otherwise
 // it only marks the task as cancelled, and the queue drops it later.
 class DelayedTaskCanceller : public DelayedTaskHandle::Delegate {
  public:

@@ -51,7 +51,8 @@ class ThreadController {
   virtual MessagePump* BoundPump() const = 0;
   virtual bool ShouldQuitWhenIdle() = 0;
 
-  // The default task runner of the thread. Both functions are thread-safe.
+  // The default task runner of the thread. Of these two functions, only `DefaultTaskRunner` is
+  // thread-safe.
   virtual void SetDefaultTaskRunner(scoped_refptr<SingleThreadTaskRunner> runner) = 0;
   virtual scoped_refptr<SingleThreadTaskRunner> DefaultTaskRunner() = 0;
 

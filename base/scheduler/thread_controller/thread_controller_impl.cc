@@ -14,7 +14,8 @@ namespace {
 using Answer = WorkDeduplicator::Answer;
 constexpr auto kAnyTask = SequencedTaskSource::SelectTaskOption::kDefault;
 
-// A pump sleeps for at most this time, and then asks for work again.
+// Even if the next delayed task is due later, a pump wakes up after this time and asks for work
+// again.
 constexpr TimeDelta kLongestSleep = Days(1);
 
 }  // namespace

@@ -12,8 +12,8 @@
 namespace base {
 
 // A thread of the pool. It sleeps until `WakeUp` is called. Then it runs tasks until there are no
-// more, and sleeps again. The thread ends when `TellToEnd` is called, or when the pool's shutdown
-// is complete.
+// more, and sleeps again. Once the pool's shutdown is complete, the thread ends instead of sleeping
+// again. It also ends when `TellToEnd` is called.
 class WorkerThread : public RefCountedThreadSafe<WorkerThread>, private PlatformThread::Delegate {
  public:
   enum class Kind {
