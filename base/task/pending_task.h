@@ -50,7 +50,8 @@ struct PendingTask {
   TimeDelta leeway;
   DelayPolicy delay_policy = DelayPolicy::kFlexibleNoSooner;
 
-  // If the task was posted while an IPC message was handled, these two fields identify the message.
+  // If the task was posted while an IPC message was handled, `ipc_interface_name` is the interface
+  // of that message. At present, `ipc_hash` is always 0.
   uint32_t ipc_hash = 0;
   const char* ipc_interface_name = nullptr;
 

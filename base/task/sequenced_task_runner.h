@@ -39,9 +39,10 @@ class SequencedTaskRunner : public TaskRunner {
   // Returns whether the calling code is a part of this sequence.
   virtual bool RunsTasksInCurrentSequence() const = 0;
 
-  // Deletes `object` on this sequence, after all tasks that were posted before. Returns false if
-  // the sequence accepts no more tasks. In that case, or if the sequence ends too early, `object`
-  // is never deleted, because deleting it on another sequence wouldn't be safe.
+  // Deletes `object` on this sequence, after all tasks that were posted before. If the sequence
+  // ends before that, deletes `object` with the remaining tasks. Returns false if the sequence has
+  // ended, or if its thread pool is shutting down. Then `object` is never deleted, because deleting
+  // it on another sequence wouldn't be safe.
   template <typename T>
   bool DeleteSoon(const Location& from_here, const T* object) {
     return DestroySoon(

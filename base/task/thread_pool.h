@@ -12,9 +12,9 @@ namespace base {
 // Tasks that are posted here may run at the same time and in any order. If tasks have to run one
 // after another, make a sequenced task runner for them.
 //
-// The functions that post tasks return whether the task was accepted. The pool refuses tasks when
-// it shuts down. It doesn't destroy refused tasks, but keeps them until the process ends (see
-// `TaskRunner`).
+// The functions that post tasks return whether the task was accepted. Once the pool shuts down, it
+// refuses most tasks (see `ThreadPoolInstance::Shutdown`). It doesn't destroy refused tasks, but
+// keeps them until the process ends (see `TaskRunner`).
 class ThreadPool {
  public:
   static bool PostTask(const Location& from_here, const TaskTraits& traits, OnceClosure task) {

@@ -58,7 +58,7 @@ class ThreadPoolInstance {
 
   // Shuts the pool down. From now on, the pool refuses all tasks except `kBlockShutdown` tasks
   // without a delay. Returns when all tasks for which shutdown waits have run (see
-  // `TaskShutdownBehavior`). The pool's threads still exist afterwards.
+  // `TaskShutdownBehavior`). Some of the pool's threads may still exist afterwards.
   virtual void Shutdown() = 0;
 
   virtual bool PostDelayedTask(const Location& from_here, const TaskTraits& traits,
