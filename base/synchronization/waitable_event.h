@@ -16,8 +16,8 @@ namespace base {
 // as one signal. A thread whose wait ends sees everything that other threads have written before
 // they called `Signal`.
 //
-// Thread-safe. A thread may destroy the event as soon as its wait has returned, even if another
-// thread is still inside `Signal`.
+// Thread-safe. A thread may destroy the event as soon as its wait has returned, even if the call of
+// `Signal` that ended the wait hasn't returned yet.
 //
 // Each event uses a file descriptor. If the process has no file descriptors left, the constructor
 // ends the process.
@@ -56,7 +56,7 @@ class WaitableEvent {
   // are signalled, returns the lowest index, and the other events stay signalled.
   static size_t WaitMany(std::span<WaitableEvent* const> events);
 
-  // After this call, waiting for the event doesn't count as a blocking call. Use this if a thread
+  // After this call, `Wait` and `TimedWait` don't count as blocking calls. Use this if a thread
   // waits for the event only when it has nothing to do.
   void DeclareOnlyUsedWhileIdle() { only_used_while_idle_ = true; }
 

@@ -21,7 +21,8 @@ class WakeUpFlag {
   WakeUpFlag& operator=(const WakeUpFlag&) = delete;
 
   // Raises the flag. This ends the current wait, or the next one if the thread isn't waiting. The
-  // thread may destroy the flag as soon as its wait has ended, even if `Raise` hasn't returned yet.
+  // thread may destroy the flag as soon as its wait has ended, even if the call of `Raise` that
+  // ended it hasn't returned yet.
   void Raise();
 
   // Waits until the flag is raised, and resets it. Returns false if that takes longer than

@@ -6,10 +6,9 @@
 
 namespace base {
 
-// Thread-local values, each with a destructor that runs when the thread ends. Unlike the destructor
-// of a `thread_local` object, this destructor may still use `thread_local` variables, other slots,
-// and objects that belong to the thread's sequence. The values of the main thread are never
-// destroyed.
+// Thread-local values, each with a destructor that runs when the thread ends. This destructor may
+// use other slots, `thread_local` variables that have no destructor, and objects that belong to the
+// thread's sequence. The values of the main thread are never destroyed.
 class ThreadLocalStorage {
  public:
   using Destructor = void (*)(void* value);
