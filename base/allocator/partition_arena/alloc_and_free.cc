@@ -108,7 +108,7 @@ void* Partition::AllocateAligned(unsigned flags, size_t alignment, size_t size) 
   Require(std::has_single_bit(alignment) && alignment <= kMaxAlignment);
   // Rounds the size of the slot up to a power of two. A slot span begins at the start of a
   // partition page and contains slots of equal size. So if this size is a power of two, every slot
-  // is aligned to its own size.
+  // is aligned to its own size, or to a partition page if that is smaller.
   const size_t raw_size = RawSizeOf(size);
   if (alignment > kSlotAlignment && alignment <= PartitionPageSize() &&
       raw_size <= kMaxBucketedSize) {

@@ -216,7 +216,7 @@ struct SlotBounds {
 };
 
 // Returns the start and the size of the slot in `pool` that contains `address`. Returns zeros if
-// `address` isn't in a slot.
+// `address` isn't in a slot span or a direct map.
 SlotBounds FindSlotStart(uintptr_t address, PoolHandle pool);
 
 inline SlotSpan* SlotSpan::Sentinel() {

@@ -69,7 +69,7 @@ void Partition::FailRequest(unsigned flags, OutOfMemoryReport report, size_t siz
   report({super_page_bytes() + direct_mapped_bytes(), allocated_bytes(), committed_bytes()}, size);
 }
 
-// Acquires all locks of the heap. All other code acquires them in this order too, so a fork can't
+// Acquires the locks of the heap. All other code acquires them in this order too, so a fork can't
 // cause a deadlock.
 void Partition::LockAllForFork() {
   // Creates the internal partition if it doesn't exist yet. Otherwise another thread could create

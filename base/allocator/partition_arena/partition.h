@@ -154,7 +154,7 @@ class Partition {
   // The number of bytes that the heap keeps for itself at the end of each slot.
   size_t extras() const { return extras_; }
 
-  // `LockAllForFork` acquires every lock of the heap before a fork. Otherwise the child could
+  // `LockAllForFork` acquires the locks of the heap before a fork. Otherwise the child could
   // inherit a lock that another thread holds, or data that another thread is just changing. After
   // the fork, the parent calls `UnlockAllAfterFork` and the child `ResetLocksAfterFork`.
   static void LockAllForFork();

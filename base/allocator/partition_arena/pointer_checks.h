@@ -4,8 +4,8 @@
 #include <stddef.h>
 #include <stdint.h>
 
-// What the heap can tell about any pointer. The functions are thread-safe and take no lock. This
-// file must stay small, since nearly every file of the project includes it.
+// What the heap can tell about any pointer. The functions are thread-safe. This file must stay
+// small, since nearly every file of the project includes it.
 namespace partition_arena {
 
 // Returns whether the `length` bytes at `pointer` reach beyond the usable end of the slot that

@@ -1,6 +1,6 @@
 // How a partition gets more memory: new slot spans from its current super page, new super pages,
-// and direct maps. The memory is committed before any metadata is changed, so that a request that
-// fails changes nothing.
+// and direct maps. Memory is committed before any metadata describes it, so that the metadata stays
+// correct if a request fails.
 
 #include <new>
 

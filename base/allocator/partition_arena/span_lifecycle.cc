@@ -1,5 +1,6 @@
 // How slot spans change between the four states that `SlotSpan` describes, and move between the
-// lists of their bucket. Everything here runs with the partition's lock held.
+// lists of their bucket. Everything here needs the partition's lock, which only
+// `DecommitEmptySpans` acquires itself.
 
 #include <algorithm>
 
@@ -147,7 +148,7 @@ void Partition::DecommitEmptySpans(size_t target) {
   DecommitEmptySpansLocked(target);
 }
 
-// Decommits the empty spans in the order in which they became empty.
+// Decommits the empty spans in the order in which they joined `empty_ring_`.
 void Partition::DecommitEmptySpansLocked(size_t target) {
   const size_t ring_size = config_.empty_ring_size;
   for (size_t i = 0; i < ring_size && dirty_empty_bytes_ > target; ++i) {

@@ -104,7 +104,7 @@ void ThreadCache::Attach(Partition& partition) {
 
 void ThreadCache::OnThreadExit(void* block) {
   // Other destructors of the thread may still run, and allocate or free memory. They must use the
-  // partition directly, since nobody would empty a new cache.
+  // partition directly, since a new cache might never be emptied.
   t_block_ = PointerTo<ThreadCache>(kNoMoreCaches);
   for (ThreadCache& cache : std::span(static_cast<ThreadCache*>(block), kMaxPartitions))
     if (cache.partition_) cache.Detach();

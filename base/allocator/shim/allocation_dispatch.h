@@ -62,8 +62,7 @@ Partition& MallocPartition();
 // Makes the process end with a report of the heap whenever memory runs out, also in `malloc`. Must
 // be the first call of a main function.
 void InterceptSystemAllocations();
-// Returns whether `InterceptSystemAllocations` has been called. If so, a `malloc` that fails calls
-// the handler that was installed with `std::set_new_handler`.
+// Returns whether `InterceptSystemAllocations` has been called.
 bool CallsNewHandlerOnFailure();
 
 // Gives the unused memory in the calling thread's caches and in the empty spans of the malloc
