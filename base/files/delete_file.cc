@@ -18,9 +18,9 @@
 namespace base {
 namespace {
 
-// The depth of the deepest tree that is deleted. A path can't have more components than this. But
-// another user can create a deeper tree level by level, and deleting it would use up the file
-// descriptors and the memory of this process.
+// Deeper trees aren't deleted. A path can't have more components than this. But another user can
+// create a deeper tree level by level, and each level needs a file descriptor and memory of this
+// process.
 constexpr size_t kMaxDepth = PATH_MAX / 2;
 
 // Logs that `action` has failed. Returns true if there is nothing with this name any more: then

@@ -44,8 +44,8 @@ class File {
   };
 
   // How `Initialize` opens a file. One of the first five flags is required. It says what happens if
-  // the file exists, and if it doesn't. If several of the five are given, FLAG_OPEN_TRUNCATED wins,
-  // then FLAG_CREATE_ALWAYS, then FLAG_CREATE.
+  // the file exists, and if it doesn't. If several are given, FLAG_OPEN_TRUNCATED wins over
+  // FLAG_CREATE_ALWAYS, and both win over FLAG_CREATE.
   enum Flags : uint32_t {
     FLAG_OPEN = 1 << 0,            // Fails if there is no file.
     FLAG_CREATE = 1 << 1,          // Fails if there is a file or a symbolic link.
@@ -107,8 +107,9 @@ class File {
   bool IsValid() const { return fd_.is_valid(); }
   // The result of the last `Initialize`.
   Error error_details() const { return error_; }
-  // Returns whether `Initialize` created the file. If several processes open a new file with
-  // FLAG_OPEN_ALWAYS at the same time, this is true in only one of them.
+  // Returns whether `Initialize` created the file, or emptied it because of FLAG_CREATE_ALWAYS. If
+  // several processes open a new file with FLAG_OPEN_ALWAYS at the same time, this is true in only
+  // one of them.
   bool created() const { return created_; }
   bool async() const { return async_; }
 

@@ -109,8 +109,8 @@ bool FilePath::AppendRelativePath(const FilePath& child, FilePath* path) const {
   const std::vector<std::string> theirs = child.SplitComponents();
   if (ours.empty() || ours.size() >= theirs.size()) return false;
 
-  // In "//host/directory", the component after the root "//" is the name of a host. Upper and lower
-  // case make no difference in it.
+  // The component after the root "//" counts as the name of a host, in which upper and lower case
+  // make no difference. For Linux, "//" is the same as "/".
   const bool begins_with_host = path_.starts_with("//") && ours.size() >= 2;
   for (size_t i = 0; i < ours.size(); ++i) {
     const bool same = begins_with_host && i == 1 ? EqualsCaseInsensitiveASCII(ours[i], theirs[i])

@@ -84,8 +84,8 @@ class FilePath {
 
 std::ostream& operator<<(std::ostream& out, const FilePath& path);
 
-// A file name without slashes that isn't "..". Appending it to the path of a directory always
-// results in a path inside that directory.
+// A file name without slashes that isn't "..". Appending it to the path of a directory results in a
+// path inside that directory, or in the directory itself if the name is empty or ".".
 class SafeBaseName {
  public:
   // Returns the last component of `path`, or std::nullopt if that is ".." or a root.

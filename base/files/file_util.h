@@ -15,7 +15,7 @@
 #include "base/files/file_path.h"
 
 // Functions on paths. All of them work on the calling thread and may block. They follow symbolic
-// links unless their comment says otherwise.
+// links, unless they rename something or their comment says otherwise.
 namespace base {
 
 // Queries. They return false or std::nullopt if the path can't be accessed.
@@ -25,7 +25,7 @@ bool DirectoryExists(const FilePath& path);
 bool PathIsWritable(const FilePath& path);
 // Returns whether `path` is a symbolic link.
 bool IsLink(const FilePath& path);
-// Returns true if the directory is empty or can't be read.
+// Returns true if the directory is empty, contains only broken links, or can't be read.
 bool IsDirectoryEmpty(const FilePath& directory);
 bool GetFileInfo(const FilePath& path, File::Info* info);
 std::optional<int64_t> GetFileSize(const FilePath& path);
@@ -48,9 +48,9 @@ std::optional<FilePath> MakeAbsoluteFilePathLexically(const FilePath& path);
 // Deletes a file, a symbolic link or an empty directory.
 bool DeleteFile(const FilePath& path);
 // Deletes a file, a symbolic link, or a directory with everything in it, even if the owner has made
-// directories read-only. Fails at a directory that lies more than 2048 levels deep. Also fails at a
-// mount point inside the directory, and then deletes nothing on the mounted file system. After a
-// failure, a part of the content may be gone.
+// directories read-only. Needs a file descriptor for each level, and fails at a directory that lies
+// more than 2048 levels deep. Also fails at a mount point inside the directory, and then deletes
+// nothing on the mounted file system. After a failure, a part of the content may be gone.
 bool DeletePathRecursively(const FilePath& path);
 
 // Moving and copying.
@@ -76,15 +76,15 @@ bool Move(const FilePath& from, const FilePath& to);
 // file of that name. The next process that opens `path` creates a new file. Processes that have the
 // full file open go on writing to it.
 //
-// If several processes call this function at the same time, only one of them renames the file.
-// Otherwise the second one would rename the new file to "<path>.old", and the full file would be
-// lost.
+// If several processes call this function at the same time, normally only one of them renames the
+// file. Otherwise the second one would rename the new file to "<path>.old", and the full file would
+// be lost.
 //
 // Returns true if the file was renamed, or if it wasn't full. Otherwise errno has the reason.
 bool RotateFile(const FilePath& path, int64_t max_size);
 
-// Copies the content of a file. If `to` doesn't exist yet, it also gets the permissions of `from`.
-// Fails if a component of `from` or `to` is "..".
+// Copies the content of a file. If `to` doesn't exist yet, it also gets the permissions of `from`,
+// as far as the umask allows. Fails if a component of `from` or `to` is "..".
 bool CopyFile(const FilePath& from, const FilePath& to);
 // Copies everything from the current position of `from` to the current position of `to`.
 bool CopyFileContents(File& from, File& to);

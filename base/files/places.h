@@ -55,8 +55,8 @@ FilePath GetHomeDir();
 // Without the variable, the directory is a folder in "Library/Caches" that only this user can
 // enter. The function creates the folder if it doesn't exist yet. If a file, a link or another
 // user's folder is in its place, the function renames that first. If this isn't possible, the
-// folder gets another name. Returns false, with the reason in errno and in the log, if the folder
-// can't be created.
+// folder gets another name. Returns false, with the reason in errno, if the folder can't be
+// created.
 bool GetTempDir(FilePath* path);
 
 // Returns whether `path` is a directory that only this user can enter. A symbolic link to such a

@@ -70,7 +70,8 @@ bool MoveIntoPlace(const FilePath& temporary_path, const FilePath& path) {
 
 }  // namespace
 
-// Holds everything that is needed to write the file once. `Run` is called on `task_runner_`.
+// Holds everything that is needed to write the file once. `Run` is called on the sequence that
+// writes the file.
 struct ImportantFileWriter::Write {
   void Run() {
     const std::optional<std::string> data = std::move(producer).Run();
