@@ -28,7 +28,7 @@ class Location {
   const void* program_counter() const { return program_counter_; }
   bool has_source_info() const { return function_name_ && file_name_; }
 
-  // Returns "function@file:line", or "pc:address" if the function and the file are unknown.
+  // Returns "function@file:line", or "pc:address" if the function or the file is unknown.
   std::string ToString() const;
 
   void WriteIntoTrace(TracedDictionary& dict) const;

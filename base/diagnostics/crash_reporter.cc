@@ -24,7 +24,7 @@
 #include "base/diagnostics/stack_trace.h"
 #include "base/diagnostics/stack_walk.h"
 
-// All code that writes a report is safe in signal handlers: it uses no memory allocation, no locks
+// All code that reports a crash is safe in signal handlers: it uses no memory allocation, no locks
 // and no stdio.
 namespace base {
 namespace {

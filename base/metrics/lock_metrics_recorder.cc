@@ -18,8 +18,9 @@ namespace {
 // The names of the lock types, indexed by `LockType`.
 constexpr std::string_view kLockNames[] = {"BaseLock", "PartitionArenaLock"};
 
-// Owns the recorder of each thread, and deletes it when the thread ends. Reading this slot would
-// take a lock, so `WaitForLock` gets the recorder from `t_recorder`.
+// Owns the recorder of each thread, and deletes it when the thread ends. Before the first call of
+// `EnableForCurrentThread`, reading this slot would end the process. So `ForCurrentThread` reads
+// `t_recorder` instead.
 constinit ThreadLocalStorage::Slot g_owner;
 constinit thread_local LockMetricsRecorder* t_recorder = nullptr;
 

@@ -29,7 +29,8 @@ struct LaunchOptions {
 
   // New values of environment variables, by name. An empty value removes the variable.
   std::map<std::string, std::string> environment_changes;
-  // The child inherits no environment variables, and only gets the new ones above.
+  // The child inherits no environment variables. It only gets the new ones above, and one with this
+  // process's `PeerValidationPolicy`.
   bool clear_environment = false;
   // If set, the child gets exactly these "NAME=value" variables, also those with an empty value.
   // The two options above are ignored then, and the child isn't told this process's

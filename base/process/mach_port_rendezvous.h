@@ -85,8 +85,9 @@ class MachPortRendezvousClient {
   MachPortsForRendezvous ports_;
 };
 
-// Whether a parent and its child should check each other's code signature. With `kValidateOnly`, a
-// difference is only reported. The policy has no effect on the exchange of port rights.
+// Whether a parent and its child should check each other's code signature. With `kValidateOnly`,
+// they should only report a difference. At present, the policy has no effect: it is only passed on
+// to children.
 //
 // The policy comes from feature flags if the process has a `FeatureList`. Otherwise it comes from
 // an environment variable that the parent has set, or from the defaults of the feature flags if

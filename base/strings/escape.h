@@ -37,9 +37,9 @@ enum UnescapeRule : uint32_t {
   kUnescapeReplacePlus = 16,
 };
 
-// Unescapes text that will be shown or interpreted. Control characters and invisible or misleading
-// characters stay escaped. Escapes that aren't valid UTF-8 become raw bytes, so the result may be
-// invalid UTF-8.
+// Unescapes text that will be shown or interpreted. Control characters below U+0020 and most
+// invisible or misleading characters stay escaped. Escapes that aren't valid UTF-8 become raw
+// bytes, so the result may be invalid UTF-8.
 std::string UnescapeURLComponent(std::string_view escaped, uint32_t rules);
 
 // Unescapes every byte, since `escaped` may stand for binary data. Of the rules, only

@@ -36,7 +36,8 @@ bool ProcessIsTranslated();
 std::optional<int> GetSysctlIntValue(std::string_view name);
 
 int NumberOfProcessors();
-// Returns the number of processors of the slowest kind, or 0 if all processors are equally fast.
+// Returns the number of processors of the slowest kind, or 0 if all processors are equally fast or
+// the kernel doesn't tell their speed.
 int NumberOfEfficientProcessors();
 
 // Returns the size of the machine's memory in bytes, but at most 512 MiB if this process has the

@@ -76,8 +76,9 @@ extern TimeNowFunction g_time_now_from_system_time_function;
 // Like `Time::FromString`, but text without a time zone means UTC. Returns std::nullopt on failure.
 std::optional<Time> ParseUtcTime(std::string_view text);
 
-// Reads durations such as "1h30m", "-1.5s", "inf" and "0". The units are ns, us, ms, s, m, h and d.
-// A duration that is too long for a `TimeDelta` becomes infinite.
+// Reads durations such as "1h30m", "-1.5s", "inf" and "0". The units are ns (which count as 0), us,
+// ms, s, m, h and d. A duration that is too long for a `TimeDelta` becomes infinite, but a number
+// of 2^63 or more is an error.
 std::optional<TimeDelta> TimeDeltaFromString(std::string_view text);
 
 // Writes times like "2015-10-21 07:28:00.000000 UTC".

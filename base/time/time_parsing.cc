@@ -26,8 +26,8 @@ constexpr std::string_view kMonths[] = {"jan", "feb", "mar", "apr", "may", "jun"
                                         "jul", "aug", "sep", "oct", "nov", "dec"};
 
 // Finds the calendar fields of a date written in one of many ways. Goes through the text token by
-// token. The first character of a token tells how to read it, and a token fills only fields that
-// are still missing.
+// token. The first character of a token tells how to read it, and a token usually fills only fields
+// that are still missing.
 class DateScanner {
  public:
   explicit DateScanner(std::string_view text) : text_(text.substr(0, text.find('\0'))) {}

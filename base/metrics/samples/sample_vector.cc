@@ -250,8 +250,8 @@ PersistentSampleVector::PersistentSampleVector(std::string_view name, uint64_t i
                                                const DelayedPersistentAllocation& counts)
     : SampleVectorBase(id, ranges, meta), persistent_counts_(counts) {
   if (!single_sample().IsDisabled()) return;
-  // The single sample is disabled, so the counters must already exist: an earlier vector for the
-  // same memory, perhaps in another process, has needed them.
+  // The single sample is disabled because an earlier vector for the same memory, perhaps in another
+  // process, has needed counters. So the counters must already exist, unless the memory was full.
   enum Result { kMounted, kNothingToMount, kFailed };
   const RecordRef ref = counts.reference();
   const Result result = !ref ? kNothingToMount : MountExistingCountsStorage() ? kMounted : kFailed;
