@@ -45,7 +45,7 @@ namespace update_client {
 //    package unpacked and passed to the application's `Installer`. The engine keeps the package, so
 //    that the next update can be a patch.
 // 5. If the installer succeeds, the new version is stored in the configurator's persisted data. The
-//    result is reported to the server in a ping, also after a failure.
+//    server gets the result in a ping, also after a failure, unless its type is `kDefaultLegacy`.
 // 6. The completion callback (`OnFinished`) gets an `UpdateClientError`.
 //
 // What the caller knows afterwards: `kNone` doesn't mean that there were updates or that they have
@@ -63,9 +63,9 @@ namespace update_client {
 // Application ids are compared without regard to ASCII case.
 //
 // The client must be used on the sequence that created it, and never blocks. All callbacks run on
-// that sequence, and never during the call that they were passed to. Only `Installer::Install` is
-// called on the thread pool. The client stays alive until its last request has ended, even if the
-// caller releases its reference.
+// that sequence, and never during the call that they were passed to. Functions that may block, such
+// as `Installer::Install`, are called on the thread pool. The client stays alive until its last
+// request has ended, even if the caller releases its reference.
 class UpdateClient : public base::RefCountedThreadSafe<UpdateClient> {
  public:
   using Callback = base::OnceCallback<void(UpdateClientError)>;
@@ -118,7 +118,8 @@ class UpdateClient : public base::RefCountedThreadSafe<UpdateClient> {
   virtual bool IsUpdating(const std::string& id) const = 0;
 
   // Cancels all requests, for example before the program ends:
-  // - Running updates, installations and pings are cancelled. A running update check continues.
+  // - Running updates and installations are cancelled. A running update check continues.
+  // - Calls of `SendPing` end with `kUpdateCanceled`, but their pings are still sent.
   // - Waiting calls of `CheckForUpdate` end with `kUpdateCanceled`.
   // - Waiting calls of `Update` are dropped, and their `done` never runs.
   // - Later calls that would have to wait end with `kUpdateCanceled`.

@@ -74,15 +74,15 @@ class Configurator : public base::RefCountedThreadSafe<Configurator> {
   virtual UpdaterStateProvider GetUpdaterStateProvider() const = 0;
   virtual bool IsConnectionMetered() const = 0;
 
-  // The remaining functions up to `UpdateDelay` are called only for updates.
+  // Except `PackageCache`, the remaining functions up to `UpdateDelay` are called only for updates.
   virtual base::scoped_refptr<ZnxCache> PackageCache() const = 0;
   virtual base::scoped_refptr<ZnxDownloaderFactory> DownloaderFactory() = 0;
   virtual bool BackgroundDownloadsEnabled() const = 0;
   virtual base::scoped_refptr<UnzipperFactory> UnzipperSource() = 0;
   virtual base::scoped_refptr<PatcherFactory> PatcherSource() = 0;
   virtual PublisherKeys PackagePublisherKeys() const = 0;
-  // Returns the longest pause between the updates of two applications. The engine pauses for as
-  // long as the previous update took, but not longer than this.
+  // Returns the longest pause between the updates of two successive applications. The engine pauses
+  // for as long as the first update took, but not longer than this.
   virtual base::TimeDelta UpdateDelay() const = 0;
 
   // These functions are for the code that decides when to check for updates. The engine itself

@@ -140,8 +140,8 @@ void Component::HandleUpdating() {
   cancel_pipeline_ =
       std::move(pipeline_.value())
           .Run(base::BindOnce(&Component::OnPipelineComplete, weak_factory_.GetWeakPtr()));
-  // `Run` notifies observers, which may have cancelled the request before `cancel_pipeline_` was
-  // set.
+  // If the pipeline begins with a "run" step, `Run` has called the `ActionHandler`, which may have
+  // cancelled the request before `cancel_pipeline_` was set.
   if (context_.is_cancelled) CancelPipeline();
 }
 
@@ -182,7 +182,7 @@ void Component::HandleUpdated() {
   item_.component->version = item_.next_version;
   UpdateClientPersistedDataInterface& data = *context_.config->EnginePersistedData();
   data.SetProductVersion(item_.id, item_.next_version);
-  // There is no previous version if the application was installed for the first time.
+  // The caller may have described the application without a version.
   if (previous_version_.IsValid()) data.SetMaxPreviousProductVersion(item_.id, previous_version_);
   data.SetFingerprint(item_.id, record().fingerprint);
   AppendEvent(MakeComponentEvent());

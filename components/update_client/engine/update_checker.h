@@ -35,8 +35,8 @@ class UpdateChecker {
  public:
   // The server's response, or an error of the category `kUpdateCheck`.
   using ResultsOrError = base::Expected<ParseResults, CategorizedError>;
-  // `retry_after_sec` is the pause that the server has asked for, or negative if the server has
-  // said nothing about it.
+  // `retry_after_sec` is the pause that the server has asked for. It is usually negative if the
+  // server has said nothing about a pause.
   using Callback = base::OnceCallback<void(ResultsOrError, int32_t retry_after_sec)>;
 
   // `context` must outlive this object.

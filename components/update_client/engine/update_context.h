@@ -66,7 +66,7 @@ struct UpdateContext : base::RefCountedThreadSafe<UpdateContext> {
 
   // The components whose state machines haven't ended yet. The first one is being handled.
   std::deque<std::string> component_queue;
-  // The pause before the next component that has an update.
+  // The pause before the next component, if there is an update for it.
   base::TimeDelta next_update_delay;
 
  private:

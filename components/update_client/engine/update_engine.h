@@ -21,7 +21,7 @@ namespace update_client {
 //
 // Within a request, one application is handled after another: first those that the caller hasn't
 // described by a `ZnxComponent`, which fail, and then the others. Both groups are in the caller's
-// order. After each application, its ping is sent.
+// order. After each application, its ping is sent, if there is one.
 class UpdateEngine : public base::RefCountedThreadSafe<UpdateEngine> {
  public:
   // `notify_observers` is called for every change of an application in any request.

@@ -18,7 +18,7 @@ enum class UpdateClientError : int32_t {
   // in its `ZnxUpdateItem`.
   kNone = 0,
   kUpdateInProgress = 1,  // `Install` for an application that already has a request.
-  kUpdateCanceled = 2,    // The request was cancelled before it started.
+  kUpdateCanceled = 2,    // The request was cancelled before it started, or later if it is a ping.
   kRetryLater = 3,        // A background request while the server wants a pause.
   kServiceError = 4,      // Never returned by the engine itself.
   kUpdateCheckError = 5,
@@ -82,7 +82,7 @@ enum class ServiceError : int32_t {
 enum class ProtocolError : int32_t {
   kNone = 0,
   kResponseNotTrusted = -10000,
-  kMissingUrls = -10002,  // There is no address to which the request may be sent.
+  kMissingUrls = -10002,  // There is no address, or the next one lacks the required encryption.
   kParseFailed = -10003,
   kApplicationNotInResponse = -10004,
   kNoNetworkFetcher = -10005,
@@ -95,7 +95,7 @@ enum class ProtocolError : int32_t {
   kNoHash = -10011,
   kUnsupportedProtocol = -10012,
   kInternal = -10013,
-  kInexpressible = -10015,
+  kInexpressible = -10015,  // Also if an offer in protocol version 3.1 can't become a pipeline.
   kUnknownStatus = -10016,
   // The server has returned a pipeline that can't be run.
   kUnsupportedOperation = -10014,

@@ -34,7 +34,7 @@ class Patcher : public base::RefCountedThreadSafe<Patcher> {
 
 class PatcherFactory : public base::RefCountedThreadSafe<PatcherFactory> {
  public:
-  // Must be cheap, since most patchers are never used.
+  // Must be cheap, since it is called on the engine's sequence.
   virtual base::scoped_refptr<Patcher> Create() const = 0;
 
  protected:

@@ -40,7 +40,7 @@ class ActivityDataService {
 
 // Stores what the engine must remember from one run to the next, mostly for each application. Ids
 // are compared without regard to ASCII case. A getter returns `kDateUnknown`, an empty text or an
-// invalid version if the value was never set. Must be used on the engine's sequence.
+// invalid version if no value is stored. Must be used on the engine's sequence.
 class UpdateClientPersistedDataInterface {
  public:
   virtual ~UpdateClientPersistedDataInterface() = default;

@@ -34,7 +34,7 @@ class Unzipper {
 
 class UnzipperFactory : public base::RefCountedThreadSafe<UnzipperFactory> {
  public:
-  // Must be cheap, since most unzippers are never used.
+  // Must be cheap, since it is called on the engine's sequence.
   virtual std::unique_ptr<Unzipper> Create() const = 0;
 
  protected:

@@ -103,7 +103,7 @@ struct ZnxUpdateItem {
   std::string id;
   std::optional<ZnxComponent> component;
   base::TimeTicks last_check;
-  base::Version next_version;  // The version that the server offers.
+  base::Version next_version;  // The offered version or, without an update, the installed one.
   std::string next_fp;         // Always empty.
   // These three numbers are -1 while they aren't known. `install_progress` is a percentage.
   int64_t downloaded_bytes = -1;
@@ -119,7 +119,7 @@ struct ZnxUpdateItem {
 
 // Asks the caller to describe the applications `ids`. The callback must run `answer` once,
 // immediately or later, with one entry for each id in the same order. An application fails if its
-// entry is empty or has another id; the other applications go on.
+// entry is std::nullopt or has another id; the other applications go on.
 using ZnxDataCallback = base::OnceCallback<void(
     const std::vector<std::string>& ids,
     base::OnceCallback<void(const std::vector<std::optional<ZnxComponent>>&)> answer)>;

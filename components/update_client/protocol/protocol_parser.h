@@ -19,8 +19,8 @@ class ProtocolParser {
 
   const ParseResults& results() const { return results_; }
 
-  // Returns messages about all errors in the response, separated by "\r\n". They are meant for
-  // logs.
+  // Returns messages about errors in the response, separated by "\r\n". They are meant for logs,
+  // and don't cover all errors.
   const std::string& errors() const { return errors_; }
 
  protected:

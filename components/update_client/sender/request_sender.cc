@@ -62,7 +62,8 @@ void RequestSender::SendInternal() {
     url = BuildUrlWithCupQuery(url, signer_->SignRequest(request_body_));
   }
   if (!url.is_valid()) VLOG(2) << "url is not valid.";
-  // The body itself isn't logged: it contains install data, which can be secret.
+  // The body itself isn't logged: it names install data, which can be secret. Anybody who knows the
+  // name can get the data from the server.
   VLOG(2) << "Sending Pellam request: " << request_body_.size() << " bytes";
 
   response_code_ = kNoResponse;

@@ -25,8 +25,8 @@ class CupEcdsa;
 // finished.
 class RequestSender : public base::RefCountedThreadSafe<RequestSender> {
  public:
-  // The error of a cancelled request. All other errors are network errors, HTTP statuses other than
-  // 200, or one of the `ProtocolError`s kResponseNotTrusted, kMissingUrls and kNoNetworkFetcher.
+  // The error of a cancelled request. All other errors are network errors, HTTP statuses, or one of
+  // the `ProtocolError`s kResponseNotTrusted, kMissingUrls and kNoNetworkFetcher.
   static constexpr int kErrorCancelled = 3;
 
   // `response` is empty unless `error` is 0. `retry_after_sec` is the number of seconds for which

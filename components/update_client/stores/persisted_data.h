@@ -38,7 +38,7 @@ class UpdateClientPersistedData : public UpdateClientPersistedDataInterface {
 
   // `RegisterPersistedDataPrefs` must have registered the preferences. If `activity` is null, no
   // application counts as used. Completion callbacks that are pending when this object is destroyed
-  // never run.
+  // may never run.
   UpdateClientPersistedData(PrefServiceProvider provider,
                             std::unique_ptr<ActivityDataService> activity);
   ~UpdateClientPersistedData() override;

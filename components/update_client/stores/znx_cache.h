@@ -18,9 +18,9 @@ namespace update_client {
 class ZnxCacheImpl;
 
 // Keeps the last package of each application, so that the next package can be downloaded as a
-// patch. Each file is named after its SHA-256. A file whose content doesn't match its name is never
-// returned. Hashes must have 64 hexadecimal digits. Application ids are compared without regard to
-// ASCII case.
+// patch. Each file is named after its SHA-256. `GetByHash` never returns a file whose content
+// doesn't match its name. Hashes must have 64 hexadecimal digits. Application ids are compared
+// without regard to ASCII case.
 //
 // Only one cache in one process may use a directory. A second one would delete packages that aren't
 // in the file "metadata.json" yet.
