@@ -184,9 +184,9 @@ void JsonPrefStore::SchedulePendingLossyWrites() {
 
 void JsonPrefStore::CommitPendingWrite(base::OnceClosure reply, base::OnceClosure done) {
   if (has_lossy_changes_ || writer_.HasPendingWrite()) writer_.WriteNow();
-  // At shutdown, the task runner refuses tasks. It never runs or destroys them, so a refused
-  // callback would be lost. Therefore only a copy of each callback is posted. If the copy is
-  // refused, the callback runs on this sequence instead.
+  // Once the thread pool has shut down, the task runner refuses tasks. It never runs or destroys
+  // them, so a refused callback would be lost. Therefore only a copy of each callback is posted. If
+  // the copy is refused, the callback runs on this sequence instead.
   if (done) {
     const base::RepeatingClosure task = base::BarrierClosure(1, std::move(done));
     if (!file_task_runner_->PostTask(FROM_HERE, task)) task.Run();
@@ -197,9 +197,9 @@ void JsonPrefStore::CommitPendingWrite(base::OnceClosure reply, base::OnceClosur
   }
 }
 
-// Each write begins with a call of `TakeSnapshot` or `SerializeData`. Both check `read_only_`
-// again: the write may have been scheduled before `ReadPrefs` found a file that must not be
-// overwritten.
+// Each write begins with a call of `TakeSnapshot` or `SerializeData`. Only these functions check
+// `read_only_`, because the write may have been scheduled before `ReadPrefs` found a file that must
+// not be overwritten.
 base::ImportantFileWriter::DataProducer JsonPrefStore::TakeSnapshot() {
   if (read_only_) return nullptr;
   has_lossy_changes_ = false;

@@ -28,9 +28,9 @@ enum class PrefInitializationStatus {
 // Reads and writes registered preferences. A read returns the value in the store or, if there is
 // none, the registered default. A write changes the store. Must be used on the store's sequence.
 //
-// Using preferences that aren't registered is a programming error: reading one ends the process,
-// and writing one is only logged and changes nothing. Using a preference with another type than the
-// registered one ends the process.
+// Using preferences that aren't registered is a programming error: reading or clearing one ends the
+// process, and setting one is only logged and changes nothing. Using a preference with another type
+// than the registered one ends the process.
 class PrefService final : private JsonPrefStore::Observer {
  public:
   class PrefObserver {
