@@ -19,8 +19,7 @@
 namespace exe_delta {
 namespace {
 
-// All addresses must be below this limit. The numbers above it are used as fake offsets, which
-// stand for addresses without bytes in the file.
+// A file is refused if one of its sections extends beyond this address.
 constexpr uint64_t kAddressLimit = 0x7FFF0000;
 
 struct Elf32 {

@@ -24,8 +24,8 @@ namespace exe_delta {
 // The references of a kind are collected when they are first needed. So an image into which
 // references are only written isn't searched for them.
 //
-// The image ends with the last section, segment or header table of the program. If the file has
-// more bytes, they don't belong to the image.
+// The image ends with the last segment, header table or loaded section of the program. If the file
+// has more bytes, they don't belong to the image.
 class DisassemblerElf : public Disassembler {
  public:
   // `type` must be one of the ELF types.

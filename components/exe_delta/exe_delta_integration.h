@@ -34,7 +34,7 @@ struct PatchFileNames {
 };
 
 // Applies a patch like `ApplyExeDeltaFiles`. If `names` contains the paths of the files, deletes
-// the new file after a failure, unless `keep_new_file_on_error` is true.
+// the new file after most failures, unless `keep_new_file_on_error` is true.
 PatchStatus ApplyExeDeltaMappedFiles(base::File old_file, base::File patch_file,
                                      base::File new_file, const PatchFileNames& names,
                                      bool keep_new_file_on_error);
@@ -54,8 +54,8 @@ class MappedInputFile {
   std::string error_;
 };
 
-// Maps the first `length` bytes of a file into memory for writing. The destructor deletes the file,
-// unless `path` is empty or `Keep` was called.
+// Maps the first `length` bytes of a file into memory for writing. The destructor deletes a mapped
+// file, unless `path` is empty or `Keep` was called.
 class MappedOutputFile {
  public:
   MappedOutputFile(const base::FilePath& path, base::File file, size_t length);

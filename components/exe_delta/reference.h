@@ -15,8 +15,8 @@
 namespace exe_delta {
 
 // An offset in an image. The image is the part of the old or the new file that belongs to one
-// element of a patch. Targets that have no bytes in the file get fake offsets, which lie beyond the
-// end of the image (see address_map.h).
+// element of a patch. In Windows programs, targets that have no bytes in the file get fake offsets,
+// which lie beyond the end of the image (see address_map.h).
 using ImageOffset = uint32_t;
 inline constexpr ImageOffset kOffsetInvalid = 0xFFFFFFFE;
 // All valid offsets are smaller than this, including the fake ones.
@@ -61,9 +61,9 @@ class ReferenceReader {
   virtual std::optional<Reference> Next() = 0;
 };
 
-// Writes references into an image. `Write` does nothing if a reference can't be encoded, or if it
-// would extend beyond the end of the image. The new file then has a wrong checksum, so the patch
-// fails in the end.
+// Writes references into an image. `Write` does nothing if a reference would extend beyond the end
+// of the image, and may write a wrong number if the reference can't be encoded. The new file then
+// has a wrong checksum, so the patch fails in the end.
 class ReferenceWriter {
  public:
   virtual ~ReferenceWriter() = default;
