@@ -35,7 +35,7 @@ if(CMAKE_CXX_COMPILER_ID STREQUAL "GNU")
   # Level 2 gives false warnings where a weak pointer checks whether its object still exists.
   add_compile_options(-Wuse-after-free=1)
 endif()
-# Debian hardens its own packages with the same options.
+# Debian 13 hardens its own packages with the same options.
 add_compile_options(-fstack-protector-strong -fstack-clash-protection)
 add_compile_definitions(_GLIBCXX_ASSERTIONS)
 add_link_options(-Wl,-z,relro,-z,now)

@@ -2,10 +2,10 @@
 # Debian to the next. If such a library were linked dynamically and missing after an upgrade of the
 # system, the updater couldn't start, and so it couldn't update itself either.
 #
-# Libraries that have kept their names for many years are linked dynamically, so that they get the
-# system's security updates. These are OpenSSL and libcurl, libstdc++, and the libraries that read
-# downloaded data: zlib, liblzma and brotli. They must be at least as new as those that the program
-# was built with. So build on the oldest release on which the programs have to run.
+# Libraries whose names rarely change are linked dynamically, so that they get the system's security
+# updates. These are OpenSSL and libcurl, libstdc++, and the libraries that read downloaded data:
+# zlib, liblzma and brotli. They must be at least as new as those that the program was built with.
+# So build on the oldest release on which the programs have to run.
 #
 # double-conversion is linked statically although its name has changed only once. It has no need for
 # frequent security updates.
