@@ -178,7 +178,7 @@ TEST_F(CryptoTest, RefusesARsaSignatureWithoutItsLeadingZero) {
   EXPECT_FALSE(verifies(signature.substr(1)));
 }
 
-TEST_F(CryptoTest, VerifiesSignaturesOnCurves) {
+TEST_F(CryptoTest, VerifiesSignaturesOfOtherKeys) {
   using enum SignatureAlgorithm;
   constexpr std::pair<SignatureAlgorithm, const char*> kCases[] = {
       {kEcdsaSha1, "1"}, {kEcdsaSha256, "256"}, {kEcdsaSha384, "384"}, {kEcdsaSha512, "512"}};
@@ -195,6 +195,11 @@ TEST_F(CryptoTest, VerifiesSignaturesOnCurves) {
   const PublicKey edwards_key = Parse(MakeKey("ED25519")).value();
   Openssl("pkeyutl -sign -rawin -inkey @key -in @message -out @signature");
   ExpectExactVerification(kEd25519, edwards_key);
+
+  if (OpenSSL_version_num() < 0x30500000) return;  // Version 3.5 is the first with ML-DSA-44.
+  const PublicKey lattice_key = Parse(MakeKey("ML-DSA-44")).value();
+  Openssl("pkeyutl -sign -rawin -inkey @key -in @message -out @signature");
+  ExpectExactVerification(kMlDsa44, lattice_key);
 }
 
 }  // namespace

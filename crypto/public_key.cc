@@ -27,7 +27,10 @@ bool HasAcceptedAlgorithm(const X509_PUBKEY* info) {
 
   const int kind = OBJ_obj2nid(name);
   if (kind == NID_X9_62_id_ecPublicKey) return NamesAcceptedCurve(parameter_type, parameter);
-  return kind == NID_rsaEncryption || kind == NID_ED25519 || kind == NID_X25519;
+  if (kind == NID_rsaEncryption || kind == NID_ED25519 || kind == NID_X25519) return true;
+  // OpenSSL gives the number NID_undef to all algorithms that it doesn't know. Before version 3.5,
+  // ML-DSA-44 is one of them.
+  return kind != NID_undef && kind == OBJ_sn2nid("id-ml-dsa-44");
 }
 
 KeyOwner Parse(std::span<const uint8_t> der) {

@@ -11,8 +11,8 @@
 
 namespace crypto {
 
-// An RSA key, an EC key on P-256, P-384 or P-521, an Ed25519 key or an X25519 key. The object is
-// immutable, and copies share the same key.
+// An RSA key, an EC key on P-256, P-384 or P-521, an Ed25519 key, an X25519 key or, with
+// OpenSSL 3.5 or later, an ML-DSA-44 key. The object is immutable, and copies share the same key.
 class PublicKey {
  public:
   // Parses a SubjectPublicKeyInfo in DER form. Returns std::nullopt and logs a warning if `der` is

@@ -13,26 +13,21 @@ namespace {
 using KeyContextOwner = std::unique_ptr<EVP_PKEY_CTX, OpensslDeleter<EVP_PKEY_CTX_free>>;
 
 struct Scheme {
-  int key_kind;
+  // A name for `EVP_PKEY_is_a`. `EVP_PKEY_get_base_id` has no number for ML-DSA-44.
+  const char* key_kind;
   std::optional<HashAlgorithm> hash;  // Absent if the algorithm hashes the message itself.
   bool is_pss = false;
 };
 
 // Indexed by `SignatureAlgorithm`.
 constexpr Scheme kSchemes[] = {
-    {EVP_PKEY_RSA, HashAlgorithm::kSha1},
-    {EVP_PKEY_RSA, HashAlgorithm::kSha256},
-    {EVP_PKEY_RSA, HashAlgorithm::kSha384},
-    {EVP_PKEY_RSA, HashAlgorithm::kSha512},
-    {EVP_PKEY_RSA, HashAlgorithm::kSha256, true},
-    {EVP_PKEY_RSA, HashAlgorithm::kSha384, true},
-    {EVP_PKEY_RSA, HashAlgorithm::kSha512, true},
-    {EVP_PKEY_EC, HashAlgorithm::kSha1},
-    {EVP_PKEY_EC, HashAlgorithm::kSha256},
-    {EVP_PKEY_EC, HashAlgorithm::kSha384},
-    {EVP_PKEY_EC, HashAlgorithm::kSha512},
-    {EVP_PKEY_ED25519, std::nullopt},
-    {EVP_PKEY_NONE, std::nullopt},
+    {"RSA", HashAlgorithm::kSha1},         {"RSA", HashAlgorithm::kSha256},
+    {"RSA", HashAlgorithm::kSha384},       {"RSA", HashAlgorithm::kSha512},
+    {"RSA", HashAlgorithm::kSha256, true}, {"RSA", HashAlgorithm::kSha384, true},
+    {"RSA", HashAlgorithm::kSha512, true}, {"EC", HashAlgorithm::kSha1},
+    {"EC", HashAlgorithm::kSha256},        {"EC", HashAlgorithm::kSha384},
+    {"EC", HashAlgorithm::kSha512},        {"ED25519", std::nullopt},
+    {"ML-DSA-44", std::nullopt},
 };
 
 const Scheme& SchemeOf(SignatureAlgorithm algorithm) {
@@ -74,7 +69,7 @@ bool VerifyWholeMessage(const PublicKey& key, std::span<const uint8_t> message,
 }  // namespace
 
 bool KeyFitsAlgorithm(SignatureAlgorithm algorithm, const PublicKey& key) {
-  return EVP_PKEY_get_base_id(key.get()) == SchemeOf(algorithm).key_kind;
+  return EVP_PKEY_is_a(key.get(), SchemeOf(algorithm).key_kind) == 1;
 }
 
 bool VerifySignature(SignatureAlgorithm algorithm, const PublicKey& key,

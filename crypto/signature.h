@@ -29,7 +29,7 @@ enum class SignatureAlgorithm : int32_t {
   kEcdsaSha384 = 9,
   kEcdsaSha512 = 10,
   kEd25519 = 11,
-  kMlDsa44 = 12,  // Not supported: no key fits it.
+  kMlDsa44 = 12,  // Needs OpenSSL 3.5. Older versions can't parse its keys.
 };
 
 bool KeyFitsAlgorithm(SignatureAlgorithm algorithm, const PublicKey& key);
