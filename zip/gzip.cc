@@ -43,7 +43,8 @@ bool GunzipToString(std::span<const uint8_t> stream, std::string* output) {
   if (size > kMaxStringSize) return false;
   output->resize(size);
   return InflateGzipBuffer({reinterpret_cast<uint8_t*>(output->data()), size}, &size, stream) ==
-         Z_OK;
+             Z_OK &&
+         size == output->size();
 }
 
 }  // namespace zip

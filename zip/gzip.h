@@ -23,9 +23,11 @@ int InflateGzipBuffer(std::span<uint8_t> destination, size_t* length,
 // than four bytes.
 uint32_t ReadGzipTrailerSize(std::span<const uint8_t> stream);
 
-// Decodes a whole gzip stream into `*output`. Returns false if the stream is damaged, or if its
-// trailer states a size above 64 MiB. This limit is for untrusted streams, since memory of the
-// stated size is allocated before anything is decoded. `*output` is unspecified after a failure.
+// Decodes a whole gzip stream into `*output`. Returns false if the stream is damaged, or if the
+// last four bytes of `stream` don't state the decoded size, as when other data follows the gzip
+// stream. Also returns false if the stated size is above 64 MiB. This limit is for untrusted
+// streams, since memory of the stated size is allocated before anything is decoded. `*output` is
+// unspecified after a failure.
 bool GunzipToString(std::span<const uint8_t> stream, std::string* output);
 
 }  // namespace zip

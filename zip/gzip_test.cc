@@ -19,6 +19,8 @@ TEST(GzipTest, DecodesWholeStreams) {
     EXPECT_TRUE(GunzipToString(AsByteSpan(Gzip(content)), &output));
     EXPECT_TRUE(output == content) << content.size();
   }
+  std::string output;
+  EXPECT_FALSE(GunzipToString(AsByteSpan(Gzip("text") + std::string("\5\0\0\0", 4)), &output));
 }
 
 TEST(GzipTest, TellsDamageFromLackOfRoom) {
