@@ -64,7 +64,7 @@ class Child {
   ~Child();
 
   pid_t pid() const { return pid_; }
-  void Kill(int signal = SIGKILL);
+  void Kill(int signal = SIGKILL);  // Must not be called after `Wait`.
 
   // Waits until the child has ended. Returns its exit code, or the negative number of the signal
   // that has killed it.

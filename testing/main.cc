@@ -129,7 +129,7 @@ Child::~Child() {
   Wait();
 }
 
-void Child::Kill(int signal) { CHECK(kill(pid_, signal) == 0); }
+void Child::Kill(int signal) { CHECK(pid_ > 0 && kill(pid_, signal) == 0); }
 
 int Child::Wait() {
   int status = 0;
