@@ -47,7 +47,10 @@ base::FilePath FindSettings() {
 base::Value::Dict ReadSettings() {
   const base::FilePath path = FindSettings();
   std::string text;
-  CHECK_LOGGED(base::ReadFileToString(path, &text)) << path;
+  const bool is_read = base::ReadFileToString(path, &text);
+  // A crash handler can start while the updater deletes itself. Then the program is gone, too.
+  if (!is_read && base::GetExecutablePath().empty()) _exit(0);
+  CHECK_LOGGED(is_read) << path;
   std::optional<base::Value::Dict> settings =
       base::JSONReader::ReadDict(text, base::kJsonParseStrict);
   CHECK_LOGGED(settings && settings->FindString("root")) << path;

@@ -32,7 +32,8 @@
 namespace updater {
 
 // Reads "test_settings.json" and applies the settings. A program's test variant must call this
-// function before anything else. Crashes if the file is missing or invalid.
+// function before anything else. Crashes if the file is missing or invalid. But if the program has
+// been deleted as well, ends the process silently.
 void ApplyTestSettings();
 
 }  // namespace updater
