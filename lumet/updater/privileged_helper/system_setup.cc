@@ -149,10 +149,10 @@ class Handover {
   Handover(uid_t caller, const passwd& root)
       : caller_(caller), root_user_(root.pw_uid), root_group_(root.pw_gid) {}
 
-  // Makes root the owner of `entry` and of what is in it, and sets the modes. `is_fixed` says
-  // whether only root can move `entry`. If other users can move `entry`, its owner stays the same.
-  // Otherwise those users could move a file of root to a place where root's programs trust such
-  // files.
+  // Makes root the owner of `entry` and of the files and folders in it, and sets the modes.
+  // `is_fixed` says whether only root can move `entry`. If other users can move `entry`, its owner
+  // stays the same. Otherwise those users could move a file of root to a place where root's
+  // programs trust such files.
   int Take(const TreeEntry& entry, bool is_fixed, const base::FilePath& path, int depth) {
     const bool is_callers = entry.owner == caller_;
     if (!is_callers && entry.owner != root_user_) {

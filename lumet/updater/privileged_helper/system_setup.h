@@ -18,8 +18,8 @@
 namespace updater {
 
 // Calls `InstallUpdaterFromBrowser` and then `HandOverToRoot` for a browser that the user `caller`
-// runs. Fails if the bundle belongs neither to `caller` nor to root, or if a user other than root
-// could make the path lead elsewhere (see `WalkTo`).
+// runs. Fails if the bundle belongs neither to `caller` nor to root, or if the path leads through a
+// symbolic link or ".." that a user other than root can have chosen (see `WalkTo`).
 int SetupSystemUpdater(const base::FilePath& browser_path, uid_t caller);
 
 // Installs the updater that the browser's bundle contains, for the System scope, and registers the

@@ -81,8 +81,8 @@ constexpr char kWakeScript[] =
 //    more.
 // 2. It looks for a version whose program only root can have changed. The repair program can't
 //    guarantee this, for example if another user owns a folder above "/Library". So `is_roots`
-//    checks the program and each folder above it: they must belong to root, and nobody else may
-//    write to them. Symbolic links fail this check, since their mode lets everybody write.
+//    checks the program and each folder above it, except "/": they must belong to root, and nobody
+//    else may write to them. Symbolic links fail this check, since their mode lets everybody write.
 // 3. If step 1 has failed, file systems that ordinary users serve (FUSE) may still be mounted. A
 //    user's program that serves a file system can claim that everything there belongs to root. So
 //    `is_roots` also requires that nothing lies on a file system of the type 65735546, which is
@@ -194,7 +194,8 @@ void ReleaseFolders(const base::FilePath& bundle) {
 
 // Returns whether a version's bundle can be used as it is. In the System scope, the launcher must
 // be set-user-id root, and the signature must be valid. If somebody has changed the owners or modes
-// of the whole bundle, or has restored it from a copy, the launcher isn't set-user-id any more.
+// of the whole bundle, or has restored it from a copy, the launcher may not be set-user-id any
+// more.
 bool IsReadyToRun(UpdaterScope scope, const base::FilePath& bundle) {
   if (!IsSystem(scope)) return true;
   const std::optional<TreeEntry> entry = WalkTo(bundle);
@@ -241,8 +242,8 @@ int InstallBundle(UpdaterScope scope) {
   if (running == base::MakeAbsoluteFilePath(*place) && IsReadyToRun(scope, *place)) return 0;
 
   const int error = CopyBundle(scope, running, *place);
-  // Deletes the version's directory if it is empty. Otherwise it would count as an installed
-  // version.
+  // Deletes the version's directory if it is empty. Otherwise the hourly job would try to start
+  // this version.
   if (error != 0) rmdir(place->DirName().value().c_str());
   return error;
 }
@@ -346,8 +347,8 @@ int FinishSetup(UpdaterScope scope) {
   // crashes, the disk may be full.
   base::CreateDirectory(*GetCrashReportDirectory(scope));
   // A failure of `SaveRepairProgram` is only logged, because the hourly job also works without the
-  // repair program. It can't make root the owner of the updater's files again then, but it never
-  // runs a program that other users can have changed.
+  // repair program. It runs a version that nobody but root can have changed, if there is one, and
+  // that version makes root the owner of everything else.
   if (IsSystem(scope)) SaveRepairProgram();
   return InstallWakeJob(scope);
 }
@@ -438,8 +439,8 @@ int NewCurrent(UpdaterScope scope, const base::Version& version) {
 }
 
 bool DeleteVersionedInstallDirectory(UpdaterScope scope) {
-  // Deletes the program first. A directory without it doesn't count as an installed version, even
-  // if this process is killed before it has deleted the rest.
+  // Deletes the program first. If this process is killed before it has deleted the rest, nobody can
+  // run an incomplete version.
   if (const auto program = GetUpdaterExecutablePath(scope)) base::DeleteFile(*program);
   return DeleteFolder(GetVersionedInstallDirectory(scope));
 }
@@ -481,8 +482,8 @@ int Uninstall(UpdaterScope scope) {
 int InstallAfresh(UpdaterScope scope, std::string_view kept_name) {
   ReclaimFolders(scope);
   // If the install directory or this version's directory is a symbolic link or belongs to another
-  // user, the launcher refuses to start an updater from this directory. So the whole install
-  // directory is replaced.
+  // user, the machine's launcher refuses to start an updater from this directory. So the whole
+  // install directory is replaced.
   const bool has_other_directory = IsNotOwnDirectory(*GetInstallDirectory(scope)) ||
                                    IsNotOwnDirectory(*GetVersionedInstallDirectory(scope));
   if (const int error =

@@ -38,8 +38,9 @@
 //   InstallAfresh,         Install this version even if the installation is damaged, and delete
 //   RemoveAllElse          everything else. A recovery calls both, in this order.
 //
-// If the process is killed at any moment, each version's bundle is still complete or missing, and
-// "Current" leads to the old or to the new version. All functions can be called again after that.
+// If the process is killed at any moment, "Current" leads to the old or to the new version, and
+// each version's bundle is complete, missing, or partly deleted. All functions can be called again
+// after that.
 //
 // The caller must run as the right user for the scope (see `WrongUser`), and must hold the locks
 // that keep other processes from changing the installation. Functions that return an int return 0
@@ -67,10 +68,11 @@ int DoSetup(UpdaterScope scope);
 // sequence.
 void InstallCandidate(UpdaterScope scope, base::OnceCallback<void(int)> callback);
 
-// Replaces each installed bundle that users other than root may have changed, or still can, for
-// example after a "chown -R". The new bundle is a copy of the old one that belongs to root. If the
-// old bundle's signature isn't valid, the version is deleted instead, and the log says so. Does
-// nothing in the User scope.
+// Repairs each installed bundle that users other than root may have changed, or still can, for
+// example after a "chown -R". If the bundle's signature isn't valid, the version is deleted, and
+// the log says so. Otherwise root becomes the owner of the folders that `ReclaimFolders` has put
+// into quarantine. If others may also have files of the bundle open, a copy that belongs to root
+// replaces the bundle. Does nothing in the User scope.
 //
 // Each process of the machine's updater has to call this after `ReclaimFolders`, and before it runs
 // an installed program. It must not go on after an error:
@@ -86,10 +88,10 @@ int ReclaimVersions(UpdaterScope scope);
 // link "Current" if it is missing.
 //
 // In the System scope, the launcher has to be set-user-id root. Otherwise ordinary users can't
-// start the machine's updater. The launcher loses the set-user-id bit if somebody changes the modes
-// or owners of everything in "/Library", or restores it from a backup. Then this function replaces
-// the bundle by a copy whose launcher has the bit. Fails with kErrorFailedToPrepareBundle if the
-// bundle's signature isn't valid.
+// start the machine's updater. The launcher can lose the set-user-id bit if somebody changes the
+// modes or owners of everything in "/Library", or restores it from a backup. Then this function
+// replaces the bundle by a copy whose launcher has the bit. Fails with kErrorFailedToPrepareBundle
+// if the bundle's signature isn't valid.
 int RepairVersion(UpdaterScope scope, const base::Version& version);
 
 // Returns the command that the hourly job runs. It starts the first installed version that works,
@@ -108,8 +110,8 @@ std::vector<std::string> WakeJobCommand(UpdaterScope scope);
 // program if it isn't a copy of the running program. Returns 0 or an exit code.
 //
 // Called for the active version. The caller must have the global prefs open, or hold the setup
-// lock, so that no other process uninstalls the updater at the same time. Otherwise the job could
-// be left behind.
+// lock, so that this version doesn't uninstall the updater at the same time. Otherwise the job
+// could be left behind.
 int RepairWakeJob(UpdaterScope scope);
 
 // Makes the link "Current" lead to the directory of a version. Fails if the version's program isn't
@@ -126,8 +128,8 @@ int UninstallThisVersion(UpdaterScope scope);
 // directories can't be deleted.
 bool DeleteOtherVersions(UpdaterScope scope);
 
-// Stops the hourly job. Has to be called before a version is deleted. Otherwise the job would try
-// to run a program that doesn't exist any more.
+// Stops the hourly job. Has to be called before the last version is deleted. Otherwise the job
+// would try to run a program that doesn't exist any more.
 int StopWakeJob(UpdaterScope scope);
 
 // Deletes the hourly job and its repair program. Has to be called last: if the job has started this
