@@ -44,9 +44,10 @@ class ImportantFileWriter {
   // been flushed to the disk. Otherwise logs the reason and returns false. Then the file has either
   // its old content, or the new content, which a power failure could still undo. Blocks.
   //
-  // The new file belongs to this user. The old file's group and other users can read it if they
-  // could read the old file. Only the group loses access if this process may not give files to that
-  // group. A file that didn't exist before can be read by this user only.
+  // The new file belongs to this user. If the old file belonged to another user, that user can lose
+  // access. The old file's group and everybody else can read the new file if they could read the
+  // old one. But the group loses access if this process may not give files to that group. A file
+  // that didn't exist before can be read by this user only.
   //
   // `histogram_suffix` is added to the names of the histograms.
   static bool WriteFileAtomically(const FilePath& path, std::string_view data,

@@ -109,8 +109,8 @@ struct SystemThunks {
   // A data pipe carries bytes in one direction, through a ring buffer in shared memory. The
   // functions can return:
   // - kShouldWait: the ring is full when writing, or empty when reading.
-  // - kFailedPrecondition: the peer is closed, so nothing can be written, or there is too little
-  //   data to read.
+  // - kFailedPrecondition: the peer is closed. Reading returns this only if there is too little
+  //   data.
   // - kOutOfRange: the peer is open and kDataAllOrNone is set, but there is too little space or
   //   data.
   // - kBusy: after `BeginWriteData` or `BeginReadData`, the caller hasn't yet called `EndWriteData`

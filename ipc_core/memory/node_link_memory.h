@@ -66,9 +66,9 @@ class NodeLinkMemory : public base::RefCountedThreadSafe<NodeLinkMemory> {
   // Allocates one of the smallest blocks that have at least `size` bytes. Returns null if none of
   // these is free.
   Fragment AllocateFragment(size_t size);
-  // Like `AllocateFragment`, but if none of these blocks is free, allocates the largest free block
-  // that is smaller. Uses only blocks of 4096 bytes or more. Returns null if there is none, or if
-  // `size` bytes would fit into a smaller block.
+  // Like `AllocateFragment`, but if that fails, allocates the largest free block that is smaller.
+  // Uses only blocks of 4096 bytes or more. Returns null if none of them is free, or if `size` is
+  // 2048 or less.
   Fragment AllocateFragmentBestEffort(size_t size);
   // Frees a block, whichever of the two nodes has allocated it.
   bool FreeFragment(const Fragment& fragment);

@@ -163,7 +163,7 @@ base::scoped_refptr<DriverObjectBase> Transport::DeserializeBody(DriverObjectTyp
       return WrappedPlatformHandle::Deserialize(body, std::move(handle));
     case DriverObjectType::kDataPipe:
       // The whole ring is mapped at once. Without a limit, a few huge rings of an untrusted peer
-      // could use up the address space that this process is allowed to have.
+      // could use up the shared memory that this process may map.
       return DataPipeEnd::Deserialize(body, std::move(handle),
                                       settings_.untrusted_peer
                                           ? ipc_core::kUntrustedPeerLimits.shared_memory_bytes

@@ -103,9 +103,9 @@ class InterfaceEndpointController {
   // false if no more messages can arrive, or if the client was detached.
   virtual bool SyncWatch(const bool* should_stop) = 0;
 
-  // Blocks until the reply to the request `request_id` has been dispatched or can't arrive any
-  // more, and dispatches no other message meanwhile. A result of true doesn't prove that the reply
-  // has arrived.
+  // Blocks until the reply to the request `request_id` has been dispatched, and dispatches no other
+  // message meanwhile. Returns false if the reply can't arrive any more. But if the peer closes the
+  // endpoint during the wait, the result can be true without a reply.
   virtual bool SyncWatchExclusive(uint64_t request_id) = 0;
 
   // Must be called if another sequence waits for the reply to a synchronous request. The controller
