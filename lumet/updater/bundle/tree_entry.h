@@ -18,9 +18,9 @@ namespace updater {
 // functions block.
 struct TreeEntry {
   // The owner of directories that other users could change, until root has checked what is in
-  // them. A user may have moved a file into such a directory that belongs to root, but that they
-  // have chosen: for example a program whose interpreter is the user's. No user has this id, and
-  // each check for root's own directories refuses it.
+  // them. Even a program there that belongs to root can be a trap: a user may have moved it in, and
+  // its interpreter may be the user's own. No user has this id. `IsRootsAlone` and the launcher
+  // refuse such directories, but `FixesEntries` accepts them.
   static constexpr uid_t kQuarantine = 65535;
 
   // Returns the entry to which `fd` refers. `fd` must have been opened with O_PATH. Returns

@@ -204,7 +204,7 @@ int RunProcess(UpdaterScope scope, std::span<const Role> test_roles) {
   return exit_code;
 }
 
-// Replaces or deletes the installed versions that other users could have changed. Returns 0 or an
+// Repairs or deletes the installed versions that other users could have changed. Returns 0 or an
 // exit code.
 //
 // If the bundle of this process has been replaced by a copy, its files are gone, but this process

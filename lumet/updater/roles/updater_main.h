@@ -28,8 +28,8 @@ struct Role {
 //
 // 1. In the System scope, root becomes the owner again of everything in the updater's folders.
 // 2. The install directory is created if necessary, and the log and the event history are opened.
-// 3. In the System scope, installed versions that other users could have changed are replaced by
-//    copies, or deleted. If that fails, the process ends with a `SetupError`.
+// 3. In the System scope, installed versions that other users could have changed are repaired or
+//    deleted. If that fails, the process ends with a `SetupError`.
 // 4. With the switch "test", the process ends here with 0. That only shows that the program can
 //    run.
 // 5. A second process starts, which writes a report if this one crashes.

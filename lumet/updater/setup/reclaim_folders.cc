@@ -61,8 +61,9 @@ void Delete(const base::FilePath& place) {
   PLOG_IF(ERROR, unlink(place.value().c_str()) != 0) << "Cannot delete " << place;
 }
 
-// Returns whether users other than root could change `entry` until now. If `entry` is a folder,
-// they may have put anything into it, also files that belong to root.
+// Returns whether `entry` must be taken away from other users: they could change it until now, but
+// can't move it. If it is a folder, they may have put anything into it, also files that belong to
+// root.
 bool WasOpen(const TreeEntry& entry) { return entry.is_fixed && !entry.IsRootsAlone(); }
 
 // Takes a folder away from other users, and adds the permission bits `rights`. The folder belongs
@@ -78,14 +79,10 @@ bool Quarantine(const TreeEntry& folder, mode_t rights = 0) {
   return is_done;
 }
 
-// Makes root the owner of a folder after everything in it was checked. Leaves out the folders of
-// bundles, because `ReclaimVersions` checks these.
+// Makes root the owner of a folder after everything in it was checked.
 void Release(const TreeEntry& folder) {
-  static const std::string bundle = GetExecutableRelativePath().SplitComponents().front();
-  const base::FilePath place = folder.CurrentPath();
-  if (std::ranges::count(place.SplitComponents(), bundle) > 0) return;
   PLOG_IF(ERROR, fchownat(folder.fd.get(), "", 0, 0, AT_EMPTY_PATH) != 0)
-      << "Cannot take over " << place;
+      << "Cannot take over " << folder.CurrentPath();
 }
 
 // Makes sure that only root can change what is at `place`, and the folders on the path from `top`
@@ -128,6 +125,26 @@ bool ReclaimPath(const base::FilePath& top, const base::FilePath& place, mode_t 
 }
 
 bool IsVersion(const std::string& name) { return base::Version(name).IsValid(); }
+
+// The name of the updater's bundle in the directory of each version.
+const std::string& BundleName() {
+  static const std::string name = GetExecutableRelativePath().SplitComponents().front();
+  return name;
+}
+
+// Returns the components of a path in the install directory, relative to that directory.
+std::vector<std::string> NamesInInstallation(const base::FilePath& place) {
+  base::FilePath relative;
+  GetInstallDirectory(UpdaterScope::kSystem)->AppendRelativePath(place, &relative);
+  return relative.SplitComponents();
+}
+
+// Returns whether a folder in the install directory is the bundle of a version, or lies in it.
+// `ReclaimVersions` is responsible for these bundles.
+bool IsInBundle(const base::FilePath& folder) {
+  const std::vector<std::string> names = NamesInInstallation(folder);
+  return names.size() > 1 && IsVersion(names[0]) && names[1] == BundleName();
+}
 
 // Changes the group of a file to root's. Needed after `WriteFileAtomically`, which gives the new
 // file the group of the old one.
@@ -173,7 +190,8 @@ bool TakeOverPrefs(const TreeEntry& entry) {
 //
 // Deletes what the updater can't have created, such as a named pipe, or a link that doesn't lead to
 // a version. Otherwise each process of the updater would block when it opens the pipe, and would
-// write to any file to which the link leads. Also deletes files that can't be copied.
+// write to any file to which the link leads. Also deletes files that can't be copied, for example
+// because the disk is full.
 //
 // `bytes_left` is the number of bytes that may still be copied. Once they are used up, files are
 // deleted instead. Otherwise a user could create many sparse files, which need no space, and their
@@ -184,13 +202,8 @@ void ReplaceFile(const TreeEntry& entry, const base::FilePath& place, int64_t& b
   // Each file reduces `bytes_left` by this number in addition to its size, because writing many
   // small files to the disk takes long.
   constexpr int64_t kCostOfFile = 1 << 20;
-  static const std::string bundle = GetExecutableRelativePath().SplitComponents().front();
-  base::FilePath in_installation;
-  GetInstallDirectory(UpdaterScope::kSystem)->AppendRelativePath(place, &in_installation);
-  const std::vector<std::string> names = in_installation.SplitComponents();
-  const bool is_of_version = IsVersion(names.front());
-  // `ReclaimVersions` replaces the files of a bundle, after it has checked their signature.
-  if (is_of_version && names.size() > 2 && names[1] == bundle) return;
+  if (IsInBundle(place.DirName())) return;
+  const std::vector<std::string> names = NamesInInstallation(place);
   // The updater trusts cloud policies if they belong to root. Another user may have changed this
   // file, so it must not become root's. The enterprise companion fetches the policies again.
   if (names.front() == "DeviceManagement") return Delete(place);
@@ -199,7 +212,8 @@ void ReplaceFile(const TreeEntry& entry, const base::FilePath& place, int64_t& b
   // The prefs of a version say whether the version has passed its test and may become the active
   // one. Another user may have changed them, so they are deleted. Then the version has to pass the
   // test again.
-  if (is_of_version && (is_prefs || names.back() == kPrefsCopyName)) return Delete(place);
+  if (IsVersion(names.front()) && (is_prefs || names.back() == kPrefsCopyName))
+    return Delete(place);
   const bool is_global_prefs = is_prefs && names.size() == 1;
   if (is_global_prefs && S_ISREG(entry.mode) && entry.name_count == 1 &&
       base::GetFileSize(base::FilePath(entry.ProcPath())).value_or(kMostData) < kMostData &&
@@ -258,7 +272,7 @@ void ReclaimTree(const TreeEntry& entry, const base::FilePath& place, int64_t& b
       RestrictMode(*child);
     }
   }
-  if (was_open) Release(entry);
+  if (was_open && !IsInBundle(place)) Release(entry);
 }
 
 struct ProtectedPath {
@@ -271,7 +285,7 @@ std::vector<ProtectedPath> GetProtectedPaths(const base::FilePath& library) {
   return {
       // The clients of all users start the background process with the launcher in this folder.
       {GetLauncherPath(UpdaterScope::kSystem)->DirName(), 0055},
-      // The enterprise companion. If it is deleted, the updater installs it again.
+      // The enterprise companion. If it is deleted but still needed, the updater installs it again.
       {library.Append("Application Support/Tarvel/EnterpriseCompanion/EnterpriseCompanion")},
       // Contains the folder for temporary files, in which installers are unpacked and run.
       // `GetTempDir` corrects the mode of that folder itself.
@@ -297,8 +311,11 @@ void ReclaimAll(const base::FilePath& library) {
   // an installer may run before that.
   const bool is_lost = ReclaimPath(library, *GetVordellAdminPath(scope), 0, quarantined);
   if (is_lost && base::PathExists(*GetCurrentLinkPath(scope))) InstallLegacyShims(scope);
-  // Only now, because several of these paths lead through the same folders.
-  for (const TreeEntry& folder : quarantined) Release(folder);
+  // Releases the folders only now, because several of these paths lead through the same folders.
+  // Some paths lead into a version's bundle, whose folders stay in quarantine.
+  for (const TreeEntry& folder : quarantined)
+    if (std::ranges::count(folder.CurrentPath().SplitComponents(), BundleName()) == 0)
+      Release(folder);
 }
 
 // Gives the calling thread a mount namespace of its own: a copy of all mounts that no other process

@@ -347,8 +347,8 @@ int FinishSetup(UpdaterScope scope) {
   // crashes, the disk may be full.
   base::CreateDirectory(*GetCrashReportDirectory(scope));
   // A failure of `SaveRepairProgram` is only logged, because the hourly job also works without the
-  // repair program. It runs a version that nobody but root can have changed, if there is one, and
-  // that version makes root the owner of everything else.
+  // repair program. The job then runs a version that nobody but root can have changed, if there is
+  // one, and that version makes root the owner of everything else.
   if (IsSystem(scope)) SaveRepairProgram();
   return InstallWakeJob(scope);
 }

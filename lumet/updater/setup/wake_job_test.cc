@@ -403,6 +403,10 @@ TEST_P(WakeJobTest, RunsNoProgramOfRootsThatAUserHasMovedIn) {
   EXPECT_EQ(systemd_->Systemctl({"start", Unit(".service")}).exit_code, 0);
   ASSERT_TRUE(machine->WaitUntilQuiet());
   EXPECT_FALSE(has_run());
+  // The job must take over all folders for good. Otherwise each process would repair them again.
+  EXPECT_EQ(
+      machine->Run({"/usr/bin/find", machine->InstallPath().value(), "!", "-user", "root"}).output,
+      "");
 
   // In the place of `vdadmin`, which installers run as root.
   const base::FilePath shims = machine->LibraryPath("Tarvel/TarvelBrowserUpdate");
