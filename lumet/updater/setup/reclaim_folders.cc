@@ -1,5 +1,6 @@
 #include "lumet/updater/setup/reclaim_folders.h"
 
+#include <errno.h>
 #include <fcntl.h>
 #include <limits.h>
 #include <sched.h>
@@ -31,6 +32,7 @@
 #include "lumet/updater/bundle/replace_with_link.h"
 #include "lumet/updater/bundle/tree_entry.h"
 #include "lumet/updater/legacy/shims.h"
+#include "lumet/updater/util/lock.h"
 #include "lumet/updater/util/paths.h"
 
 namespace updater {
@@ -62,27 +64,30 @@ void Delete(const base::FilePath& place) {
 }
 
 // Returns whether `entry` must be taken away from other users: they could change it until now, but
-// can't move it. If it is a folder, they may have put anything into it, also files that belong to
-// root.
+// can't move it. If it is a folder, they may have put anything into it, also files and folders that
+// belong to root.
 bool WasOpen(const TreeEntry& entry) { return entry.is_fixed && !entry.IsRootsAlone(); }
 
-// Takes a folder away from other users, and adds the permission bits `rights`. The folder belongs
-// to `kQuarantine` until somebody calls `Release`. So if this process is killed, the next one still
-// knows that it has to check what is in the folder.
-bool Quarantine(const TreeEntry& folder, mode_t rights = 0) {
+bool SetOwner(const TreeEntry& folder, uid_t owner) {
+  return fchownat(folder.fd.get(), "", owner, 0, AT_EMPTY_PATH) == 0;
+}
+
+// Takes a folder away from other users. The folder belongs to `kQuarantine` until somebody calls
+// `Release`. So if this process is killed, the next one still knows that it has to check what is in
+// the folder.
+bool Quarantine(const TreeEntry& folder) {
+  // Some containers have fewer user ids, and the kernel returns EINVAL. There, root becomes the
+  // owner at once.
   const bool is_done =
-      (folder.owner == TreeEntry::kQuarantine ||
-       fchownat(folder.fd.get(), "", TreeEntry::kQuarantine, 0, AT_EMPTY_PATH) == 0) &&
-      (folder.owner == 0 || folder.SetStandardMode());
+      (SetOwner(folder, TreeEntry::kQuarantine) || (errno == EINVAL && SetOwner(folder, 0))) &&
+      folder.SetStandardMode();
   PLOG_IF(ERROR, !is_done) << "Cannot take over " << folder.CurrentPath();
-  RestrictMode(folder, rights);
   return is_done;
 }
 
 // Makes root the owner of a folder after everything in it was checked.
 void Release(const TreeEntry& folder) {
-  PLOG_IF(ERROR, fchownat(folder.fd.get(), "", 0, 0, AT_EMPTY_PATH) != 0)
-      << "Cannot take over " << folder.CurrentPath();
+  PLOG_IF(ERROR, !SetOwner(folder, 0)) << "Cannot take over " << folder.CurrentPath();
 }
 
 // Makes sure that only root can change what is at `place`, and the folders on the path from `top`
@@ -103,23 +108,24 @@ bool ReclaimPath(const base::FilePath& top, const base::FilePath& place, mode_t 
                  std::vector<TreeEntry>& quarantined) {
   std::vector<base::FilePath> path = {place};
   while (path.back() != top) path.push_back(path.back().DirName());
-  bool was_folder_open = false;
+  bool was_open = false;  // Whether others could change `here`, or a folder above it.
   for (const base::FilePath& here : path | std::views::reverse) {
     std::optional<TreeEntry> entry = WalkTo(here);
     if (!entry) return false;
-    const bool was_open = WasOpen(*entry);
+    was_open |= WasOpen(*entry);
     if (!S_ISDIR(entry->mode)) {
-      if (!(was_open || was_folder_open) || entry->CurrentPath() != here) continue;
-      LOG(WARNING) << "Deleting " << here << ", since others could have put it there.";
+      if (!was_open || entry->CurrentPath() != here) continue;
+      const base::FilePath target = TargetOf(entry->fd.get(), base::FilePath());
+      LOG(WARNING) << "Deleting " << here << (target.empty() ? "" : ", a link to ") << target
+                   << ", since others could have put it there.";
       Delete(here);
       return true;
     }
     if (!was_open) {
       RestrictMode(*entry, rights);
-    } else if (Quarantine(*entry, rights)) {
+    } else if (Quarantine(*entry)) {
       quarantined.push_back(std::move(*entry));
     }
-    was_folder_open = was_open;
   }
   return false;
 }
@@ -139,11 +145,11 @@ std::vector<std::string> NamesInInstallation(const base::FilePath& place) {
   return relative.SplitComponents();
 }
 
-// Returns whether a folder in the install directory is the bundle of a version, or lies in it.
-// `ReclaimVersions` is responsible for these bundles.
-bool IsInBundle(const base::FilePath& folder) {
+// Returns whether a folder lies in the directory of a version. Such a folder is the version's
+// bundle, or a copy that will take its place. `ReclaimVersions` checks what is in the bundle.
+bool IsInVersion(const base::FilePath& folder) {
   const std::vector<std::string> names = NamesInInstallation(folder);
-  return names.size() > 1 && IsVersion(names[0]) && names[1] == BundleName();
+  return names.size() > 1 && IsVersion(names.front());
 }
 
 // Changes the group of a file to root's. Needed after `WriteFileAtomically`, which gives the new
@@ -183,15 +189,14 @@ bool TakeOverPrefs(const TreeEntry& entry) {
   return false;
 }
 
-// Replaces a file in the install directory by a copy that belongs to root and isn't executable.
-// Called for files that other users own or could write to, since such a user may still have the old
-// file open, and could change it at any time. Also called for all other files in a folder that was
-// open to others: a user may have moved a program there that root would run.
+// Deals with a file in the install directory that other users can have changed, or have put there.
 //
-// Deletes what the updater can't have created, such as a named pipe, or a link that doesn't lead to
-// a version. Otherwise each process of the updater would block when it opens the pipe, and would
-// write to any file to which the link leads. Also deletes files that can't be copied, for example
-// because the disk is full.
+// If other users own the file or could write to it, replaces it by a copy that belongs to root.
+// Such a user may still have the old file open, and could change it at any time.
+//
+// Deletes what root would trust or run. Also deletes what the updater can't have created, such as a
+// named pipe, or a link that doesn't lead to a version. Otherwise each process of the updater would
+// block when it opens the pipe, and would write to any file to which the link leads.
 //
 // `bytes_left` is the number of bytes that may still be copied. Once they are used up, files are
 // deleted instead. Otherwise a user could create many sparse files, which need no space, and their
@@ -202,8 +207,11 @@ void ReplaceFile(const TreeEntry& entry, const base::FilePath& place, int64_t& b
   // Each file reduces `bytes_left` by this number in addition to its size, because writing many
   // small files to the disk takes long.
   constexpr int64_t kCostOfFile = 1 << 20;
-  if (IsInBundle(place.DirName())) return;
+  if (IsInVersion(place.DirName())) return;
   const std::vector<std::string> names = NamesInInstallation(place);
+  // This is no version, but the hourly job would still run the program of such a bundle. And if
+  // somebody has replaced the link "Current" by a folder, installers would run programs in there.
+  if (names.size() > 2 && names[1] == BundleName()) return Delete(place);
   // The updater trusts cloud policies if they belong to root. Another user may have changed this
   // file, so it must not become root's. The enterprise companion fetches the policies again.
   if (names.front() == "DeviceManagement") return Delete(place);
@@ -214,6 +222,9 @@ void ReplaceFile(const TreeEntry& entry, const base::FilePath& place, int64_t& b
   // test again.
   if (IsVersion(names.front()) && (is_prefs || names.back() == kPrefsCopyName))
     return Delete(place);
+  // Nobody else can change this file. Another process of root may be writing it.
+  if (S_ISREG(entry.mode) && entry.IsRootsAlone()) return;
+
   const bool is_global_prefs = is_prefs && names.size() == 1;
   if (is_global_prefs && S_ISREG(entry.mode) && entry.name_count == 1 &&
       base::GetFileSize(base::FilePath(entry.ProcPath())).value_or(kMostData) < kMostData &&
@@ -223,16 +234,12 @@ void ReplaceFile(const TreeEntry& entry, const base::FilePath& place, int64_t& b
 
   std::string content;
   if (const base::FilePath target = TargetOf(entry.fd.get(), base::FilePath());
-      IsVersion(target.value())) {
+      names.size() == 1 && IsVersion(target.value())) {
     ReplaceWithLink(place, target);
   } else if ((bytes_left > 0 || is_global_prefs) &&
              base::ReadRegularFileToString(base::FilePath(entry.ProcPath()), &content, kMostData)) {
     bytes_left -= kCostOfFile + static_cast<int64_t>(content.size());
-    if (base::ImportantFileWriter::WriteFileAtomically(place, content)) {
-      TakeGroup(place);
-    } else if (!is_global_prefs) {
-      Delete(place);
-    }
+    if (base::ImportantFileWriter::WriteFileAtomically(place, content)) TakeGroup(place);
   } else {
     Delete(place);
   }
@@ -240,11 +247,12 @@ void ReplaceFile(const TreeEntry& entry, const base::FilePath& place, int64_t& b
 
 // Makes sure that only root can change anything in the folder `entry`, which lies at the path
 // `place` in the install directory. Skips entries on which something is mounted, and those that
-// another process deletes at the same time.
+// another process deletes at the same time. `was_open` says whether others could change a folder
+// above `entry`. Then they may have moved `entry` there, with everything in it.
 void ReclaimTree(const TreeEntry& entry, const base::FilePath& place, int64_t& bytes_left,
-                 int depth = 0) {
+                 bool was_open = false, int depth = 0) {
   constexpr int kMaxDepth = 32;  // The updater's own folders aren't nested that deeply.
-  const bool was_open = WasOpen(entry);
+  was_open |= WasOpen(entry);
   if (was_open) {
     // This must come before anything in the folder is changed. Otherwise another user could put
     // another file in the place of the one that is being changed.
@@ -265,14 +273,14 @@ void ReclaimTree(const TreeEntry& entry, const base::FilePath& place, int64_t& b
     child->is_fixed = entry.is_fixed;
     const base::FilePath child_place = place.Append(name);
     if (S_ISDIR(child->mode)) {
-      ReclaimTree(*child, child_place, bytes_left, depth + 1);
+      ReclaimTree(*child, child_place, bytes_left, was_open, depth + 1);
     } else if (was_open || WasOpen(*child)) {
       ReplaceFile(*child, child_place, bytes_left);
     } else {
       RestrictMode(*child);
     }
   }
-  if (was_open && !IsInBundle(place)) Release(entry);
+  if (was_open && !IsInVersion(place)) Release(entry);
 }
 
 struct ProtectedPath {
@@ -378,6 +386,11 @@ class ReclaimingThread final : public base::PlatformThread::Delegate {
 
 void ReclaimFolders(UpdaterScope scope) {
   if (scope != UpdaterScope::kSystem) return;
+  // If another process is repairing the folders, waits until it has finished. Otherwise this
+  // process could mistake that process's new files for files that a user has moved in. Goes on
+  // after five seconds, since a user's disk may have stopped the other process, and this one
+  // unmounts the disk.
+  const auto lock = CreateScopedLock(".reclaim", scope, base::Seconds(5));
   const base::FilePath library = *GetLibraryDirectory(scope);
   ReclaimingThread(library).Run();
   // Unmounts the file systems for all other processes, too. The folders belong to root now, so

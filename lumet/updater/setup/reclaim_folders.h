@@ -15,10 +15,10 @@ namespace updater {
 // launcher refuses to start an updater that others can change, so nothing would be updated any
 // more.
 //
-// The owner of a file says nothing about who has put it into such a folder: a user can move a
-// program there that belongs to root, but whose interpreter is the user's own. Tools that root runs
-// in a user's home leave such programs. So a folder that was open to others first gets the owner
-// `TreeEntry::kQuarantine`, and root becomes its owner only when everything in it has been checked.
+// Nor can root trust its own files in such a folder: a user may have moved a program there that
+// belongs to root, but whose interpreter is the user's own. Tools that root runs in a user's home
+// leave such programs. So a folder that others could change first gets the owner
+// `TreeEntry::kQuarantine`. Root becomes its owner only when everything in it has been checked.
 //
 // What the function does, in this order:
 //
@@ -29,12 +29,13 @@ namespace updater {
 //    outside the install directory that root runs. On the way, it makes root the owner of folders
 //    that were open to others, and deletes links and files that others can have put there.
 // 3. It goes through everything in the install directory, and takes the right to write from
-//    everybody but root there too. What others could write to, and what lies in a folder to which
-//    they could write, is treated like this:
+//    everybody but root there too. What others could change, or could have moved in, is treated
+//    like this:
 //
 //      folders                become root's
-//      files                  are replaced by copies that aren't executable, or are deleted if they
-//                             are too large or too many. Others may have the old ones open.
+//      others' files          are replaced by copies, since others may have the old ones open, or
+//      are
+//                             deleted if they are too large or too many
 //      the global prefs       become root's. A background process may be writing to this file now,
 //                             so it is replaced by a copy only when a process next opens the prefs.
 //      versions' bundles      are left to `ReclaimVersions`, which checks their signature. Their
@@ -43,6 +44,7 @@ namespace updater {
 //                             find the program `vdadmin`
 //      cloud policies,        are deleted, since root would trust them
 //      versions' prefs
+//      other bundles' files   are deleted, since root would run them
 //      pipes, other links     are deleted
 //
 // The function takes these steps on a thread with a mount namespace of its own, where users can't
@@ -75,7 +77,8 @@ namespace updater {
 // want it so.
 //
 // Each process of the machine's updater, except crash handlers, calls this first, before it opens
-// its log in the install directory. `DoSetup` and `InstallAfresh` call it again. Blocks.
+// its log in the install directory. `DoSetup` and `InstallAfresh` call it again. Blocks. One
+// process at a time does this work, but no process waits for longer than five seconds.
 void ReclaimFolders(UpdaterScope scope);
 
 }  // namespace updater

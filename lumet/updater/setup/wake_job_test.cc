@@ -40,7 +40,14 @@ class WakeJobTest : public ScratchMachineFixture {
     return line.substr(0, line.find('\n'));
   }
 
-  // Starts the hourly job, as its timer does.
+  // Starts the hourly job, as its timer does, and returns 0 if it succeeds. systemd refuses to
+  // start the same job more than five times in ten seconds, unless the count is reset.
+  int StartJob() {
+    systemd_->Systemctl({"reset-failed", Unit(".service")});
+    return systemd_->Systemctl({"start", Unit(".service")}).exit_code;
+  }
+
+  // Makes a check for updates due, starts the hourly job, and waits until all processes have ended.
   void Wake() {
     ASSERT_TRUE(machine->WaitUntilQuiet());
     // The repair program is a copy of the updater for tests, which reads its settings from a file
@@ -51,8 +58,7 @@ class WakeJobTest : public ScratchMachineFixture {
     ASSERT_TRUE(!IsSystem() ||
                 base::CopyFile(settings, RepairProgram().DirName().Append(settings.BaseName())));
     machine->MakeCheckDue();
-    const ScratchMachine::Outcome started = systemd_->Systemctl({"start", Unit(".service")});
-    EXPECT_EQ(started.exit_code, 0) << started.errors;
+    EXPECT_EQ(StartJob(), 0);
     ASSERT_TRUE(machine->WaitUntilQuiet());
   }
 
@@ -295,10 +301,12 @@ TEST_P(WakeJobTest, MendsWhatBecameSomebodyElsesAndRunsNothingThatTheyHaveChange
     ASSERT_EQ(machine->Run({"/bin/chown", "-R", "nobody", tree.value()}).exit_code, 0);
   };
   // Mounts a FUSE file system of the user "nobody" at `tree`. The program that serves it never
-  // responds.
+  // responds. Without the variable, the `mount` of Debian 13 would first look at the file system,
+  // which root may not do.
   const auto serve = [&](const base::FilePath& tree) {
     const std::string script = R"(mknod /dev/fuse c 10 229 && exec 3<>/dev/fuse &&
-        mount -i -t fuse -o nosuid,nodev,fd=3,rootmode=40755,user_id=65534,group_id=65534 none "$0"
+        LIBMOUNT_FORCE_MOUNT2=always mount -i -t fuse -o \
+        nosuid,nodev,fd=3,rootmode=40755,user_id=65534,group_id=65534 none "$0"
         sleep 1000 &)";
     ASSERT_EQ(systemd_->Run({"/bin/sh", "-ec", script, tree.value()}).exit_code, 0);
   };
@@ -353,22 +361,23 @@ TEST_P(WakeJobTest, RunsNoProgramOfRootsThatAUserHasMovedIn) {
   if (!IsSystem()) GTEST_SKIP() << "A user's files are that user's.";
   const base::FilePath program = GetExecutableRelativePath();
   const base::FilePath proof = machine->Path("proof");
-  // Installs the updater. Then deletes `lost`, creates a program at `place`, and gives all folders,
-  // but no files, to the user "nobody".
-  const auto install_and_move_in = [&](const base::FilePath& lost, const base::FilePath& place) {
+  // Installs the updater. Then deletes `lost`, creates a program at `place`, and gives "Library" to
+  // the user "nobody", with the folders in it down to `depth`.
+  const auto install_and_move_in = [&](const base::FilePath& lost, const base::FilePath& place,
+                                       const std::string& depth = "0") {
     const std::vector<std::string> install =
         machine->UpdaterCommand(machine->MakeBundle("10.0"), {"--install"});
     ASSERT_EQ(systemd_->Run(install).exit_code, 0);
     ASSERT_NO_FATAL_FAILURE(Wake());
     const std::string script = R"(rm -rf "$1"; mkdir -p "${2%/*}"
         printf '#!/bin/sh\ntouch "%s"' "$3" >"$2"; chmod 755 "$2"
-        find "$0" -type d -exec chown nobody {} +)";
+        find "$0" -maxdepth $4 -type d -exec chown nobody {} +)";
     const std::string library = machine->LibraryPath("").value();
-    ASSERT_EQ(
-        machine
-            ->Run({"/bin/sh", "-ec", script, library, lost.value(), place.value(), proof.value()})
-            .exit_code,
-        0);
+    ASSERT_EQ(machine
+                  ->Run({"/bin/sh", "-ec", script, library, lost.value(), place.value(),
+                         proof.value(), depth})
+                  .exit_code,
+              0);
   };
   const auto has_run = [&] { return base::PathExists(proof) && base::DeleteFile(proof); };
 
@@ -376,17 +385,18 @@ TEST_P(WakeJobTest, RunsNoProgramOfRootsThatAUserHasMovedIn) {
   // one.
   const base::FilePath version = machine->InstallPath("10.0");
   install_and_move_in(version, version.Append(program));
-  EXPECT_NE(systemd_->Systemctl({"start", Unit(".service")}).exit_code, 0);
+  EXPECT_NE(StartJob(), 0);
   EXPECT_FALSE(has_run());
   EXPECT_EQ(machine->InstalledVersions(), std::vector<std::string>());
 
   // The same, but the repair program is killed before it can look at the version. It first takes
   // over all folders, and then waits for this lock.
-  install_and_move_in(version, version.Append(program));
+  install_and_move_in(version, version.Append(program), /*depth=*/"9");
   {
     const base::FilePath path = machine->Path("run/tarvel/updater/repair.lock");
     const base::ScopedFD repairs(open(path.value().c_str(), O_RDWR | O_CLOEXEC));
     ASSERT_EQ(flock(repairs.get(), LOCK_EX), 0);
+    systemd_->Systemctl({"reset-failed", Unit(".service")});
     ASSERT_EQ(systemd_->Systemctl({"start", "--no-block", Unit(".service")}).exit_code, 0);
     ASSERT_TRUE(Eventually([&] {
       struct stat library;
@@ -400,7 +410,7 @@ TEST_P(WakeJobTest, RunsNoProgramOfRootsThatAUserHasMovedIn) {
   // Beside the versions, where the job looks for programs, too.
   const base::FilePath no_version = machine->InstallPath("0x");
   install_and_move_in(no_version, no_version.Append(program));
-  EXPECT_EQ(systemd_->Systemctl({"start", Unit(".service")}).exit_code, 0);
+  EXPECT_EQ(StartJob(), 0);
   ASSERT_TRUE(machine->WaitUntilQuiet());
   EXPECT_FALSE(has_run());
   // The job must take over all folders for good. Otherwise each process would repair them again.
@@ -412,7 +422,7 @@ TEST_P(WakeJobTest, RunsNoProgramOfRootsThatAUserHasMovedIn) {
   const base::FilePath shims = machine->LibraryPath("Tarvel/TarvelBrowserUpdate");
   const base::FilePath admin = shims.Append("TarvelBrowserUpdate.bundle/Contents/Helpers/vdadmin");
   install_and_move_in(shims, admin);
-  EXPECT_EQ(systemd_->Systemctl({"start", Unit(".service")}).exit_code, 0);
+  EXPECT_EQ(StartJob(), 0);
   ASSERT_TRUE(machine->WaitUntilQuiet());
   EXPECT_EQ(systemd_->Run({admin.value()}).exit_code, 1);  // The true program misses its options.
   EXPECT_FALSE(has_run());
