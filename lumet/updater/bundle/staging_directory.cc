@@ -7,8 +7,6 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
-#include <string_view>
-
 #include "base/files/directory_reader.h"
 #include "base/files/file.h"
 #include "base/strings/string_number_conversions.h"
@@ -18,8 +16,6 @@
 
 namespace updater {
 namespace {
-
-constexpr std::string_view kStagingPrefix = ".tarvel-install-";
 
 // Opens a staging directory. The owner of the parent directory may have put another directory in
 // its place. So this function fails if the directory belongs to another user, or if other users can

@@ -4,6 +4,7 @@
 #include <sys/types.h>
 
 #include <string>
+#include <string_view>
 
 #include "base/core/scoped_fd.h"
 
@@ -28,6 +29,8 @@
 // All functions block and log nothing. `parent` and `staging` are file descriptors of directories.
 namespace updater {
 
+// The beginning of the name of each staging directory.
+inline constexpr std::string_view kStagingPrefix = ".tarvel-install-";
 // The names of the two entries in a staging directory. They don't end with ".app", so that programs
 // that look for applications don't find the bundles in there.
 inline constexpr char kCopyName[] = "bundle";

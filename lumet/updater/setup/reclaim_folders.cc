@@ -30,6 +30,7 @@
 #include "base/values/version.h"
 #include "lumet/updater/bundle/path_walk.h"
 #include "lumet/updater/bundle/replace_with_link.h"
+#include "lumet/updater/bundle/staging_directory.h"
 #include "lumet/updater/bundle/tree_entry.h"
 #include "lumet/updater/legacy/shims.h"
 #include "lumet/updater/util/lock.h"
@@ -76,8 +77,8 @@ bool SetOwner(const TreeEntry& folder, uid_t owner) {
 // `Release`. So if this process is killed, the next one still knows that it has to check what is in
 // the folder.
 bool Quarantine(const TreeEntry& folder) {
-  // Some containers have fewer user ids, and the kernel returns EINVAL. There, root becomes the
-  // owner at once.
+  // In containers with fewer user ids, the kernel returns EINVAL. There, root becomes the owner at
+  // once, and its own programs in a version's bundle are trusted, whoever has moved them there.
   const bool is_done =
       (SetOwner(folder, TreeEntry::kQuarantine) || (errno == EINVAL && SetOwner(folder, 0))) &&
       folder.SetStandardMode();
@@ -145,11 +146,12 @@ std::vector<std::string> NamesInInstallation(const base::FilePath& place) {
   return relative.SplitComponents();
 }
 
-// Returns whether a folder lies in the directory of a version. Such a folder is the version's
-// bundle, or a copy that will take its place. `ReclaimVersions` checks what is in the bundle.
-bool IsInVersion(const base::FilePath& folder) {
+// Returns whether a folder is the bundle of a version, or a copy that another process may be about
+// to put in its place, or lies in one of these. `ReclaimVersions` checks what is in the bundle.
+bool IsInBundle(const base::FilePath& folder) {
   const std::vector<std::string> names = NamesInInstallation(folder);
-  return names.size() > 1 && IsVersion(names.front());
+  return names.size() > 1 && IsVersion(names[0]) &&
+         (names[1] == BundleName() || names[1].starts_with(kStagingPrefix));
 }
 
 // Changes the group of a file to root's. Needed after `WriteFileAtomically`, which gives the new
@@ -207,7 +209,7 @@ void ReplaceFile(const TreeEntry& entry, const base::FilePath& place, int64_t& b
   // Each file reduces `bytes_left` by this number in addition to its size, because writing many
   // small files to the disk takes long.
   constexpr int64_t kCostOfFile = 1 << 20;
-  if (IsInVersion(place.DirName())) return;
+  if (IsInBundle(place.DirName())) return;
   const std::vector<std::string> names = NamesInInstallation(place);
   // This is no version, but the hourly job would still run the program of such a bundle. And if
   // somebody has replaced the link "Current" by a folder, installers would run programs in there.
@@ -280,7 +282,7 @@ void ReclaimTree(const TreeEntry& entry, const base::FilePath& place, int64_t& b
       RestrictMode(*child);
     }
   }
-  if (was_open && !IsInVersion(place)) Release(entry);
+  if (was_open && !IsInBundle(place)) Release(entry);
 }
 
 struct ProtectedPath {

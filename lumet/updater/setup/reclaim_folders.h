@@ -77,8 +77,8 @@ namespace updater {
 // want it so.
 //
 // Each process of the machine's updater, except crash handlers, calls this first, before it opens
-// its log in the install directory. `DoSetup` and `InstallAfresh` call it again. Blocks. One
-// process at a time does this work, but no process waits for longer than five seconds.
+// its log in the install directory. `DoSetup` and `InstallAfresh` call it again. Blocks, and first
+// waits for up to five seconds if another process is doing the same.
 void ReclaimFolders(UpdaterScope scope);
 
 }  // namespace updater
