@@ -13,7 +13,6 @@
 
 #include <algorithm>
 #include <optional>
-#include <ranges>
 #include <string>
 #include <utility>
 #include <vector>
@@ -109,8 +108,9 @@ bool ReclaimPath(const base::FilePath& top, const base::FilePath& place, mode_t 
                  std::vector<TreeEntry>& quarantined) {
   std::vector<base::FilePath> path = {place};
   while (path.back() != top) path.push_back(path.back().DirName());
+  std::ranges::reverse(path);
   bool was_open = false;  // Whether others could change `here`, or a folder above it.
-  for (const base::FilePath& here : path | std::views::reverse) {
+  for (const base::FilePath& here : path) {
     std::optional<TreeEntry> entry = WalkTo(here);
     if (!entry) return false;
     was_open |= WasOpen(*entry);
