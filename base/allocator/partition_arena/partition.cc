@@ -69,8 +69,9 @@ void Partition::FailRequest(unsigned flags, OutOfMemoryReport report, size_t siz
   report({super_page_bytes() + direct_mapped_bytes(), allocated_bytes(), committed_bytes()}, size);
 }
 
-// Acquires the locks of the heap. All other code acquires them in this order too, except while it
-// creates the internal partition. So a fork can't cause a deadlock.
+// Acquires the locks of the heap. All other code acquires them in this order too, so a fork can't
+// cause a deadlock. The only exception is the creation of the internal partition, which this
+// function therefore completes first.
 void Partition::LockAllForFork() {
   // Creates the internal partition if it doesn't exist yet. Otherwise another thread could create
   // it while this function runs: that thread would hold one of the locks below and wait for

@@ -39,9 +39,9 @@ enum class LastLink {
 //   ENOMEDIUM  Nothing is at the path, but it may lie on an unmounted disk. Usually, /etc/fstab
 //              lists that disk for a directory on the path, or for the source of a bind mount.
 //
-// If /etc/fstab lists the disk, ENOMEDIUM is returned until the disk's line is deleted, even if the
-// disk will never be mounted again. If a disk that is mounted on demand can't be mounted, the next
-// attempt is made after a minute at the earliest.
+// If /etc/fstab lists the disk, ENOMEDIUM is returned until the disk is mounted, or until its line
+// is deleted. If a disk that is mounted on demand can't be mounted, the next attempt is made after
+// a minute at the earliest.
 //
 // Logs nothing. Blocks until the file systems on the path respond, which can take forever. Use
 // `InspectWithTimeout` to limit the time.

@@ -26,7 +26,8 @@ struct Role {
 
 // The main function of the updater's program, for all its roles. It goes through these steps:
 //
-// 1. In the System scope, root becomes the owner again of everything in the updater's folders.
+// 1. In the System scope, `ReclaimFolders` makes sure that only root can change the updater's
+//    folders.
 // 2. The install directory is created if necessary, and the log and the event history are opened.
 // 3. In the System scope, installed versions that other users could have changed are repaired or
 //    deleted. If that fails, the process ends with a `SetupError`.

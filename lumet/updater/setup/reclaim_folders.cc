@@ -77,7 +77,8 @@ bool SetOwner(const TreeEntry& folder, uid_t owner) {
 // the folder.
 bool Quarantine(const TreeEntry& folder) {
   // In containers with fewer user ids, the kernel returns EINVAL. There, root becomes the owner at
-  // once, and its own programs in a version's bundle are trusted, whoever has moved them there.
+  // once. The folder then counts as safe, and root trusts its own files in there, whoever has moved
+  // them in.
   const bool is_done =
       (SetOwner(folder, TreeEntry::kQuarantine) || (errno == EINVAL && SetOwner(folder, 0))) &&
       folder.SetStandardMode();
@@ -85,7 +86,7 @@ bool Quarantine(const TreeEntry& folder) {
   return is_done;
 }
 
-// Makes root the owner of a folder after everything in it was checked.
+// Makes root the owner of a folder once the updater's files in it have been checked.
 void Release(const TreeEntry& folder) {
   PLOG_IF(ERROR, !SetOwner(folder, 0)) << "Cannot take over " << folder.CurrentPath();
 }
@@ -395,9 +396,9 @@ void ReclaimFolders(UpdaterScope scope) {
   const auto lock = CreateScopedLock(".reclaim", scope, base::Seconds(5));
   const base::FilePath library = *GetLibraryDirectory(scope);
   ReclaimingThread(library).Run();
-  // Unmounts the file systems for all other processes, too. The folders belong to root now, so
-  // users can't mount new file systems there. But as long as a user's file system covers a folder,
-  // that user can mount another one over it. So this may need several rounds.
+  // Unmounts the file systems for all other processes, too. Only root can change the folders now,
+  // so users can't mount new file systems there. But as long as a user's file system covers a
+  // folder, that user can mount another one over it. So this may need several rounds.
   for (int round = 0; round < 10; ++round) {
     const std::vector<base::FilePath> disks = base::UnmountUsersDisks(library);
     if (disks.empty()) break;

@@ -18,7 +18,8 @@ namespace updater {
 // Nor can root trust its own files in such a folder: a user may have moved a program there that
 // belongs to root, but whose interpreter is the user's own. Tools that root runs in a user's home
 // leave such programs. So a folder that others could change first gets the owner
-// `TreeEntry::kQuarantine`. Root becomes its owner only when everything in it has been checked.
+// `TreeEntry::kQuarantine`. Root becomes its owner only when the updater's files in it have been
+// checked.
 //
 // What the function does, in this order:
 //
@@ -33,9 +34,8 @@ namespace updater {
 //    like this:
 //
 //      folders                become root's
-//      others' files          are replaced by copies, since others may have the old ones open, or
-//      are
-//                             deleted if they are too large or too many
+//      others' files          are replaced by copies, since others may have the old ones open.
+//                             Files that are too large or too many are deleted instead.
 //      the global prefs       become root's. A background process may be writing to this file now,
 //                             so it is replaced by a copy only when a process next opens the prefs.
 //      versions' bundles      are left to `ReclaimVersions`, which checks their signature. Their
@@ -77,8 +77,9 @@ namespace updater {
 // want it so.
 //
 // Each process of the machine's updater, except crash handlers, calls this first, before it opens
-// its log in the install directory. `DoSetup` and `InstallAfresh` call it again. Blocks, and first
-// waits for up to five seconds if another process is doing the same.
+// its log in the install directory. `DoSetup` and `InstallAfresh` call it again. Blocks. Only one
+// process at a time should do this work, so the function first waits for a lock, for up to five
+// seconds.
 void ReclaimFolders(UpdaterScope scope);
 
 }  // namespace updater
