@@ -32,6 +32,7 @@ namespace base {
 namespace {
 
 constexpr size_t kMaxRecordSize = 16 * 1024;
+constexpr size_t kMaxSizeOfEarlyRecords = 64 * 1024;
 
 // This struct is aligned like a 32-bit number, so that every compiler loads all members with a
 // single instruction.
@@ -48,10 +49,13 @@ struct LogFile {
   Lock lock;
   ScopedFD fd;
   std::string path;
+  // Warnings and errors from before the first call of `InitLogging`.
+  std::string early_records;
 };
 
 constinit std::atomic<uint32_t> g_destination = kLogToSystemLog | kLogToStderr;
 constinit std::atomic<LogItems> g_items = LogItems();
+constinit std::atomic<bool> g_is_initialized = false;
 constinit std::atomic<bool> g_fatal_key_taken = false;
 constinit StaticCrashKey<CrashKeySize::k1024> g_fatal_key("LOG_FATAL");
 
@@ -66,8 +70,19 @@ ScopedFD OpenForAppending(const std::string& path) {
 }
 
 bool OpenLogFile(LogFile& file) {
-  if (!file.fd.is_valid()) file.fd = OpenForAppending(file.path);
-  return file.fd.is_valid();
+  if (file.fd.is_valid()) return true;
+  file.fd = OpenForAppending(file.path);
+  if (!file.fd.is_valid()) return false;
+  WriteAll(file.fd.get(), AsByteSpan(file.early_records));
+  file.early_records.clear();
+  return true;
+}
+
+// Keeps a record until `OpenLogFile` writes it to the log file.
+void KeepEarlyRecord(std::string_view text) {
+  LogFile& file = GetLogFile();
+  const AutoLock lock(file.lock);
+  if (file.early_records.size() + text.size() <= kMaxSizeOfEarlyRecords) file.early_records += text;
 }
 
 void WriteToLogFile(std::string_view text, LogSeverity severity) {
@@ -210,13 +225,15 @@ bool InitLogging(const LoggingSettings& settings) {
   FillStandardDescriptors();
   SurviveBrokenPipes();
   InitVlog();
+  g_is_initialized = true;
+  LogFile& file = GetLogFile();
+  AutoLock lock(file.lock);
   if (!to_file) {
+    file.early_records.clear();
     g_destination = settings.destination;
     return true;
   }
 
-  LogFile& file = GetLogFile();
-  AutoLock lock(file.lock);
   file.fd.reset();
   file.path = settings.log_file_path;
   if (settings.old_file == OldLogFile::kDelete) unlink(file.path.c_str());
@@ -337,6 +354,8 @@ void LogMessage::SendToDestinations(std::string_view text) {
   if ((destination & kLogToStderr) || (serious && (destination & ~kLogToFile) == 0))
     WriteToStderr(text);
   if (destination & kLogToFile) WriteToLogFile(text, severity_);
+  if (!g_is_initialized && (severity_ == log_severity::WARNING || severity_ == log_severity::ERROR))
+    KeepEarlyRecord(text);
   // The system log comes last, since it depends on another process.
   if (destination & kLogToSystemLog) g_system_log_function(SystemLogPriority(severity_), text);
 }

@@ -66,6 +66,8 @@ void StartLogging(const std::string& directory, const Strings& switches) {
 
 // Writes log records to the directory argv[0], and then ends by a failed check.
 TEST_CHILD(Updater) {
+  SetLogItems(true, true, true, false);
+  LOG(WARNING) << "before the file is open";
   StartLogging(argv[0], {"--vmodule=*/base/diagnostics/*=2"});
   LOG(INFO) << "Starting " << 1;
   VLOG(2) << "shown";
@@ -79,7 +81,10 @@ TEST_CHILD(Updater) {
 }
 
 Strings UpdaterRecords() {
-  return {"INFO Starting 1", "VERBOSE2 shown", "WARNING No settings: No such file or directory (2)",
+  return {"WARNING before the file is open",
+          "INFO Starting 1",
+          "VERBOSE2 shown",
+          "WARNING No settings: No such file or directory (2)",
           "ERROR " + std::string(5000, 'x'),
           "FATAL Check failed: argv.size() == 7 (1 vs. 7). Odd start"};
 }
