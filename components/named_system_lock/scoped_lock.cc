@@ -34,18 +34,17 @@ std::unique_ptr<ScopedLock> ScopedLock::Create(std::string_view name, base::Time
   const base::ScopedBlockingCall blocking(FROM_HERE, base::BlockingType::kMayBlock);
   const base::TimeTicks deadline = base::TimeTicks::Now() + timeout;
   base::ScopedMachReceiveRight port, call;
-  BootstrapResult last_error = BootstrapResult::kSuccess;
   while (true) {
     VLOG(2) << "TryAcquireReceive";
     const BootstrapResult result =
         platform::BootstrapCheckIn(name, &port, platform::BootstrapCallers::kOwnUser);
     if (result == BootstrapResult::kSuccess)
       return std::unique_ptr<ScopedLock>(new ScopedLock(std::move(port)));
-    if (result == BootstrapResult::kNameInUse) {
-      VLOG(2) << " lock already held: " << name << ": " << result;
-    } else if (result != std::exchange(last_error, result)) {
+    if (result != BootstrapResult::kNameInUse) {
       LOG(ERROR) << " bootstrap_check_in to acquire lock: " << name << ": " << result;
+      return nullptr;
     }
+    VLOG(2) << " lock already held: " << name << ": " << result;
     const base::TimeDelta left = deadline - base::TimeTicks::Now();
     if (!left.is_positive()) return nullptr;
     WaitForHolder(name, std::min(left, kRetryInterval), &call);

@@ -25,7 +25,8 @@ namespace named_system_lock {
 class ScopedLock {
  public:
   // Acquires the lock `name`. Returns null if another process still holds it after `timeout`. Tries
-  // at least once. Blocks.
+  // at least once. Returns null at once if no lock can be created, for example because the file
+  // system is read-only. Blocks.
   static std::unique_ptr<ScopedLock> Create(std::string_view name, base::TimeDelta timeout);
 
   ~ScopedLock();

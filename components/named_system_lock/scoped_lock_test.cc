@@ -33,7 +33,7 @@ TEST_CHILD(CallLock) {
 
 TEST_CHILD(FindNoLockIn) {
   platform::MoveNamesForTests(argv[0]);
-  return ScopedLock::Create(LockName(), base::Seconds(1)) ? 1 : 0;
+  return ScopedLock::Create(LockName(), base::TimeDelta::Max()) ? 1 : 0;
 }
 
 TEST(ScopedLockTest, IsHeldByOneAtATime) {
@@ -87,7 +87,7 @@ TEST(ScopedLockTest, OtherUsersCannotEvenCallIt) {
   EXPECT_EQ(testing::Child("CallLock", {LockName()}, {.uid = 65534}).Wait(), 1);
 }
 
-TEST(ScopedLockTest, SaysOnceWhyItCannotBeHad) {
+TEST(ScopedLockTest, SaysAtOnceWhyItCannotBeHad) {
   const testing::ScopedDir machine;
   const std::string missing = machine.path() / "missing";
   const std::string log =
