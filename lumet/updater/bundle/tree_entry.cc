@@ -20,12 +20,14 @@ constexpr int kMaxDepth = 256;
 
 std::optional<TreeEntry> TreeEntry::Of(base::ScopedFD fd) {
   struct statx info;
-  if (!fd.is_valid() || statx(fd.get(), "", AT_EMPTY_PATH,
-                              STATX_TYPE | STATX_MODE | STATX_UID | STATX_NLINK, &info) != 0) {
+  if (!fd.is_valid() ||
+      statx(fd.get(), "", AT_EMPTY_PATH,
+            STATX_TYPE | STATX_MODE | STATX_UID | STATX_GID | STATX_NLINK, &info) != 0) {
     return std::nullopt;
   }
-  return TreeEntry{std::move(fd), info.stx_mode, info.stx_uid, info.stx_nlink,
-                   (info.stx_attributes & STATX_ATTR_MOUNT_ROOT) != 0};
+  return TreeEntry{std::move(fd),  info.stx_mode,
+                   info.stx_uid,   info.stx_gid,
+                   info.stx_nlink, (info.stx_attributes & STATX_ATTR_MOUNT_ROOT) != 0};
 }
 
 std::optional<TreeEntry> TreeEntry::Open(int parent, const char* name) {

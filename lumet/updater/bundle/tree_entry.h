@@ -61,9 +61,10 @@ struct TreeEntry {
   bool SetStandardMode() const;
 
   base::ScopedFD fd;
-  // The mode and the owner that the entry had when it was opened.
+  // The mode, the owner and the group that the entry had when it was opened.
   mode_t mode;
   uid_t owner;
+  gid_t group;
   // The number of hard links. If there is more than one, a user may have linked somebody else's
   // file into this directory. Changes to the file would then show at its other place, too.
   uint32_t name_count;

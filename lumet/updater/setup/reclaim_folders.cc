@@ -19,6 +19,7 @@
 
 #include "base/core/scoped_fd.h"
 #include "base/diagnostics/check_error.h"
+#include "base/diagnostics/log_limit.h"
 #include "base/diagnostics/logging.h"
 #include "base/files/directory_reader.h"
 #include "base/files/file_util.h"
@@ -46,42 +47,80 @@ base::FilePath TargetOf(int directory, const base::FilePath& name) {
   return base::FilePath(std::string(target, length > 0 ? static_cast<size_t>(length) : 0));
 }
 
-// Takes the right to write to `entry` from everybody but root, and adds the permission bits
-// `rights`. Skips symbolic links and entries of other users. Also skips files with several hard
-// links: a user may have linked a file of root from another folder into this one, and the file's
-// mode would change in both folders.
-void RestrictMode(const TreeEntry& entry, mode_t rights = 0) {
+// Takes the right to write to `entry` from everybody but its owner, and adds the permission bits
+// `rights`.
+bool SetRestrictedMode(const TreeEntry& entry, mode_t rights) {
   const mode_t mode = (entry.mode & 07777 & ~mode_t{S_IWGRP | S_IWOTH}) | rights;
+  return mode == (entry.mode & 07777) || chmod(entry.ProcPath().c_str(), mode) == 0;
+}
+
+// Calls `SetRestrictedMode` for what belongs to root. Skips symbolic links and entries of other
+// users. Also skips files with several hard links: a user may have linked a file of root from
+// another folder into this one, and the file's mode would change in both folders.
+void RestrictMode(const TreeEntry& entry, mode_t rights = 0) {
   const bool is_ours =
       entry.owner == 0 && (S_ISDIR(entry.mode) || (S_ISREG(entry.mode) && entry.name_count == 1));
-  if (!is_ours || mode == (entry.mode & 07777)) return;
-  PLOG_IF(ERROR, chmod(entry.ProcPath().c_str(), mode) != 0)
+  PLOG_IF(ERROR, is_ours && !SetRestrictedMode(entry, rights))
       << "Cannot set the mode of what is root's";
 }
 
-void Delete(const base::FilePath& place) {
+// Deletes the file or symbolic link `entry`, which lies at `place`.
+void Delete(const TreeEntry& entry, const base::FilePath& place) {
+  const base::FilePath target = TargetOf(entry.fd.get(), base::FilePath());
+  // A user can have put any number of files there.
+  LOG_IF(WARNING, base::IsWithinLogLimit())
+      << "Deleting " << place << (target.empty() ? "" : ", a link to ") << target
+      << ", since others could have put it there.";
   PLOG_IF(ERROR, unlink(place.value().c_str()) != 0) << "Cannot delete " << place;
 }
 
 // Returns whether `entry` must be taken away from other users: they could change it until now, but
-// can't move it. If it is a folder, they may have put anything into it, also files and folders that
-// belong to root.
+// can't move it.
 bool WasOpen(const TreeEntry& entry) { return entry.is_fixed && !entry.IsRootsAlone(); }
 
+// Returns whether a folder belongs to root, or did so before it came into quarantine.
+bool WasRoots(const TreeEntry& folder) {
+  return folder.owner == 0 ||
+         (folder.owner == TreeEntry::kQuarantine && folder.group != TreeEntry::kQuarantine);
+}
+
+// What others can have moved into a folder of the updater, so that root must not trust it there.
+enum class MovedIn {
+  kNothing,
+  // Files and links, also those that belong to root. But no folder that only root could write to:
+  // whoever moves a folder into another one must also be allowed to write to the moved folder.
+  kFiles,
+  // Everything. Others can have prepared the folder elsewhere, and then have moved it to its place.
+  kEverything,
+};
+
+// `above` is the result for the folder that contains `folder`.
+MovedIn GetMovedIn(const TreeEntry& folder, MovedIn above) {
+  if (above == MovedIn::kEverything) return above;
+  if (!WasOpen(folder)) return MovedIn::kNothing;
+  return WasRoots(folder) && above == MovedIn::kNothing ? MovedIn::kFiles : MovedIn::kEverything;
+}
+
+// A folder of root keeps its group, since other programs may need it. Any other folder gets a group
+// with the same id as the new owner. `WasRoots` tells the two cases apart by that.
 bool SetOwner(const TreeEntry& folder, uid_t owner) {
-  return fchownat(folder.fd.get(), "", owner, 0, AT_EMPTY_PATH) == 0;
+  const gid_t group = WasRoots(folder) ? static_cast<gid_t>(-1) : owner;
+  return fchownat(folder.fd.get(), "", owner, group, AT_EMPTY_PATH) == 0;
 }
 
 // Takes a folder away from other users. The folder belongs to `kQuarantine` until somebody calls
 // `Release`. So if this process is killed, the next one still knows that it has to check what is in
-// the folder.
-bool Quarantine(const TreeEntry& folder) {
-  // In containers with fewer user ids, the kernel returns EINVAL. There, root becomes the owner at
-  // once. The folder then counts as safe, and root trusts its own files in there, whoever has moved
-  // them in.
-  const bool is_done =
-      (SetOwner(folder, TreeEntry::kQuarantine) || (errno == EINVAL && SetOwner(folder, 0))) &&
-      folder.SetStandardMode();
+// the folder. If the folder was root's, it keeps its mode except for the right of others to write,
+// and gets the permission bits `rights`.
+bool Quarantine(const TreeEntry& folder, mode_t rights = 0) {
+  const auto take_as = [&](uid_t owner) {
+    return SetOwner(folder, owner) &&
+           (WasRoots(folder) ? SetRestrictedMode(folder, rights) : folder.SetStandardMode());
+  };
+  // Some containers have no such user id, or don't let root change the owner or the mode of
+  // another user's folder. There, root becomes the owner at once. The folder then counts as safe,
+  // and root trusts its own files in there, whoever has moved them in.
+  const bool is_done = take_as(TreeEntry::kQuarantine) || take_as(0);
   PLOG_IF(ERROR, !is_done) << "Cannot take over " << folder.CurrentPath();
   return is_done;
 }
@@ -89,6 +128,14 @@ bool Quarantine(const TreeEntry& folder) {
 // Makes root the owner of a folder once the updater's files in it have been checked.
 void Release(const TreeEntry& folder) {
   PLOG_IF(ERROR, !SetOwner(folder, 0)) << "Cannot take over " << folder.CurrentPath();
+}
+
+// Returns the paths of all folders from `top` to `place`, and `place` itself.
+std::vector<base::FilePath> GetPathsTo(const base::FilePath& place, const base::FilePath& top) {
+  std::vector<base::FilePath> paths = {place};
+  while (paths.back() != top) paths.push_back(paths.back().DirName());
+  std::ranges::reverse(paths);
+  return paths;
 }
 
 // Makes sure that only root can change what is at `place`, and the folders on the path from `top`
@@ -107,25 +154,20 @@ void Release(const TreeEntry& folder) {
 // Returns whether something was deleted, so that nothing is at `place` any more.
 bool ReclaimPath(const base::FilePath& top, const base::FilePath& place, mode_t rights,
                  std::vector<TreeEntry>& quarantined) {
-  std::vector<base::FilePath> path = {place};
-  while (path.back() != top) path.push_back(path.back().DirName());
-  std::ranges::reverse(path);
-  bool was_open = false;  // Whether others could change `here`, or a folder above it.
-  for (const base::FilePath& here : path) {
+  MovedIn moved_in = MovedIn::kNothing;  // What others can have moved to `here`.
+  for (const base::FilePath& here : GetPathsTo(place, top)) {
     std::optional<TreeEntry> entry = WalkTo(here);
     if (!entry) return false;
-    was_open |= WasOpen(*entry);
     if (!S_ISDIR(entry->mode)) {
-      if (!was_open || entry->CurrentPath() != here) continue;
-      const base::FilePath target = TargetOf(entry->fd.get(), base::FilePath());
-      LOG(WARNING) << "Deleting " << here << (target.empty() ? "" : ", a link to ") << target
-                   << ", since others could have put it there.";
-      Delete(here);
+      const bool is_trusted = moved_in == MovedIn::kNothing && !WasOpen(*entry);
+      if (is_trusted || entry->CurrentPath() != here) continue;
+      Delete(*entry, here);
       return true;
     }
-    if (!was_open) {
+    moved_in = GetMovedIn(*entry, moved_in);
+    if (moved_in == MovedIn::kNothing) {
       RestrictMode(*entry, rights);
-    } else if (Quarantine(*entry)) {
+    } else if (Quarantine(*entry, rights)) {
       quarantined.push_back(std::move(*entry));
     }
   }
@@ -152,7 +194,7 @@ std::vector<std::string> NamesInInstallation(const base::FilePath& place) {
 bool IsInBundle(const base::FilePath& folder) {
   const std::vector<std::string> names = NamesInInstallation(folder);
   return names.size() > 1 && IsVersion(names[0]) &&
-         (names[1] == BundleName() || names[1].starts_with(kStagingPrefix));
+         (names[1] == BundleName() || (names.size() > 2 && names[1].starts_with(kStagingPrefix)));
 }
 
 // Changes the group of a file to root's. Needed after `WriteFileAtomically`, which gives the new
@@ -214,17 +256,17 @@ void ReplaceFile(const TreeEntry& entry, const base::FilePath& place, int64_t& b
   const std::vector<std::string> names = NamesInInstallation(place);
   // This is no version, but the hourly job would still run the program of such a bundle. And if
   // somebody has replaced the link "Current" by a folder, installers would run programs in there.
-  if (names.size() > 2 && names[1] == BundleName()) return Delete(place);
+  if (names.size() > 2 && names[1] == BundleName()) return Delete(entry, place);
   // The updater trusts cloud policies if they belong to root. Another user may have changed this
   // file, so it must not become root's. The enterprise companion fetches the policies again.
-  if (names.front() == "DeviceManagement") return Delete(place);
+  if (names.front() == "DeviceManagement") return Delete(entry, place);
 
   const bool is_prefs = names.back() == kPrefsFileName;
   // The prefs of a version say whether the version has passed its test and may become the active
   // one. Another user may have changed them, so they are deleted. Then the version has to pass the
   // test again.
   if (IsVersion(names.front()) && (is_prefs || names.back() == kPrefsCopyName))
-    return Delete(place);
+    return Delete(entry, place);
   // Nobody else can change this file. Another process of root may be writing it.
   if (S_ISREG(entry.mode) && entry.IsRootsAlone()) return;
 
@@ -244,25 +286,26 @@ void ReplaceFile(const TreeEntry& entry, const base::FilePath& place, int64_t& b
     bytes_left -= kCostOfFile + static_cast<int64_t>(content.size());
     if (base::ImportantFileWriter::WriteFileAtomically(place, content)) TakeGroup(place);
   } else {
-    Delete(place);
+    Delete(entry, place);
   }
 }
 
 // Makes sure that only root can change anything in the folder `entry`, which lies at the path
 // `place` in the install directory. Skips entries on which something is mounted, and those that
-// another process deletes at the same time. `was_open` says whether others could change a folder
-// above `entry`. Then they may have moved `entry` there, with everything in it.
-void ReclaimTree(const TreeEntry& entry, const base::FilePath& place, int64_t& bytes_left,
-                 bool was_open = false, int depth = 0) {
+// another process deletes at the same time. `above` says what others can have moved into the folder
+// that contains `entry`.
+void ReclaimTree(const TreeEntry& entry, const base::FilePath& place, MovedIn above,
+                 int64_t& bytes_left, int depth = 0) {
   constexpr int kMaxDepth = 32;  // The updater's own folders aren't nested that deeply.
-  was_open |= WasOpen(entry);
+  const MovedIn moved_in = GetMovedIn(entry, above);
+  const bool was_open = moved_in != MovedIn::kNothing;
   if (was_open) {
     // This must come before anything in the folder is changed. Otherwise another user could put
     // another file in the place of the one that is being changed.
     if (!Quarantine(entry)) return;
-    // `Quarantine` may have let everybody read the folder. If only the owner could read it before,
-    // it becomes private again. The folder of crash reports is an example.
-    if (const bool is_private = !(entry.mode & 0055); is_private)
+    // `Quarantine` has let everybody read the folder if it wasn't root's. If only the owner could
+    // read it before, it becomes private again. The folder of crash reports is an example.
+    if (const bool was_private = !(entry.mode & 0055); was_private && !WasRoots(entry))
       chmod(entry.ProcPath().c_str(), S_IRWXU);
   } else {
     RestrictMode(entry);
@@ -276,7 +319,7 @@ void ReclaimTree(const TreeEntry& entry, const base::FilePath& place, int64_t& b
     child->is_fixed = entry.is_fixed;
     const base::FilePath child_place = place.Append(name);
     if (S_ISDIR(child->mode)) {
-      ReclaimTree(*child, child_place, bytes_left, was_open, depth + 1);
+      ReclaimTree(*child, child_place, moved_in, bytes_left, depth + 1);
     } else if (was_open || WasOpen(*child)) {
       ReplaceFile(*child, child_place, bytes_left);
     } else {
@@ -314,9 +357,14 @@ void ReclaimAll(const base::FilePath& library) {
   for (const auto& [place, rights] : GetProtectedPaths(library))
     ReclaimPath(library, place, rights, quarantined);
   const base::FilePath directory = *GetInstallDirectory(scope);
+  // `ReclaimPath` has put the folders above the install directory into quarantine if they were
+  // open.
+  MovedIn above = MovedIn::kNothing;
+  for (const base::FilePath& place : GetPathsTo(directory.DirName(), library))
+    if (const std::optional<TreeEntry> folder = WalkTo(place)) above = GetMovedIn(*folder, above);
   int64_t bytes_left = 1 << 30;  // The updater's own files need far less.
   if (const std::optional<TreeEntry> entry = WalkTo(directory); entry && S_ISDIR(entry->mode))
-    ReclaimTree(*entry, directory, bytes_left);
+    ReclaimTree(*entry, directory, above, bytes_left);
   // Installers run `vdadmin`, which they find through a symbolic link. If `ReclaimPath` has deleted
   // that link, it is created again at once. The next background process would also create it, but
   // an installer may run before that.

@@ -21,6 +21,9 @@ namespace updater {
 // `TreeEntry::kQuarantine`. Root becomes its owner only when the updater's files in it have been
 // checked.
 //
+// If only a single folder of root's was open, root still trusts the folders in it to which nobody
+// else could write, and everything in them. Users can't move such a folder into another one.
+//
 // What the function does, in this order:
 //
 // 1. It unmounts every FUSE file system that an ordinary user has mounted at "/Library" or in a
@@ -33,7 +36,9 @@ namespace updater {
 //    everybody but root there too. What others could change, or could have moved in, is treated
 //    like this:
 //
-//      folders                become root's
+//      folders                become root's. Those that were root's keep their group and their
+//      mode,
+//                             except that others can't write to them any more.
 //      others' files          are replaced by copies, since others may have the old ones open.
 //                             Files that are too large or too many are deleted instead.
 //      the global prefs       become root's. A background process may be writing to this file now,

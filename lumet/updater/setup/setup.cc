@@ -181,6 +181,21 @@ bool MayOthersHaveChanged(const base::FilePath& bundle) {
   return entry ? !IsTrueOfTree(*entry, &TreeEntry::IsRootsAlone) : base::PathExists(bundle);
 }
 
+// Returns whether users other than root can still change a file in a bundle, since they own it, can
+// write to it, or have it open for writing. `ReclaimFolders` has already taken the folders over, so
+// nobody can move another file into the bundle.
+bool CanOthersChangeFiles(const base::FilePath& bundle) {
+  const auto is_final = [](const TreeEntry& entry) {
+    if (!S_ISREG(entry.mode)) return true;
+    // The kernel grants a read lease only if nobody has the file open for writing. The lease ends
+    // when this descriptor is closed.
+    const base::ScopedFD file(open(entry.ProcPath().c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC));
+    return entry.IsRootsAlone() && fcntl(file.get(), F_SETLEASE, F_RDLCK) == 0;
+  };
+  const std::optional<TreeEntry> entry = WalkTo(bundle);
+  return !entry || !IsTrueOfTree(*entry, is_final);
+}
+
 // Makes root the owner of the folders in a bundle that `ReclaimFolders` has put into quarantine.
 // The caller must have checked the signature of the bundle.
 void ReleaseFolders(const base::FilePath& bundle) {
@@ -387,10 +402,13 @@ int ReclaimVersions(UpdaterScope scope) {
     // already run programs from the new bundle. So this process must not replace it again.
     const base::ScopedFD lock = LockRepairs();
     if (!MayOthersHaveChanged(bundle)) continue;
+    // This must come before the signature is checked. Otherwise others could change a file after
+    // the check, and then close it.
+    const bool needs_copy = CanOthersChangeFiles(bundle);
     // A bundle is kept only if its signature is valid. Otherwise the version is deleted below.
     if (VerifyUpdaterSignature(bundle)) {
-      ReleaseFolders(bundle);
       // If others could only change folders, no copy is needed. The disk may be too full for one.
+      if (!needs_copy) ReleaseFolders(bundle);
       if (!MayOthersHaveChanged(bundle)) continue;
       LOG(WARNING) << "A copy takes the place of " << bundle
                    << ", since others own files in it or can write them.";

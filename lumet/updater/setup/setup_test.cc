@@ -2,6 +2,7 @@
 
 #include "lumet/updater/setup/setup.h"
 
+#include <fcntl.h>
 #include <sched.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -11,6 +12,7 @@
 #include <optional>
 #include <thread>
 
+#include "base/core/scoped_fd.h"
 #include "base/files/file_util.h"
 #include "base/strings/string_number_conversions.h"
 #include "lumet/updater/testing/scratch_machine_fixture.h"
@@ -318,6 +320,85 @@ TEST_P(SetupTest, GivesBackToRootWhatBecameSomebodyElses) {
   ASSERT_EQ(machine->Run({"/bin/chown", "-R", owner, tree}).exit_code, 0);
   EXPECT_EQ(machine->Run(machine->UpdaterCommand(machine->Current(), {"--wake-all"})).exit_code,
             kErrorFailedToCopyBundle);
+}
+
+// Somebody has opened a single folder. What only root could change in it must stay as it is.
+TEST_P(SetupTest, TakesNoMoreThanWasOpen) {
+  if (!IsSystem()) return;  // In the User scope, everything belongs to the user.
+  constexpr gid_t kStaff = 50;
+  const base::FilePath package = machine->MakeBundle("10.0");
+  ASSERT_EQ(Run(package, "--install"), 0);
+  const base::FilePath policies = machine->InstallPath("DeviceManagement/some/policies");
+  const base::FilePath prefs = machine->InstallPath("10.0/prefs.json");
+  for (const base::FilePath& file : {policies, prefs})
+    ASSERT_TRUE(base::CreateReadableDirectory(file.DirName()) && base::WriteFile(file, "{}"));
+  const base::FilePath library = machine->LibraryPath("");
+  const base::FilePath caches = machine->LibraryPath("Caches");
+  const auto open_folder = [](const base::FilePath& folder, uid_t owner, gid_t group, mode_t mode) {
+    ASSERT_TRUE(chown(folder.value().c_str(), owner, group) == 0 &&
+                chmod(folder.value().c_str(), mode) == 0);
+  };
+  const auto test_updater = [&](const char* lost_right) {
+    std::vector<std::string> command = {"/usr/bin/setpriv",
+                                        std::string("--bounding-set=-") + lost_right};
+    const std::vector<std::string> updater = machine->UpdaterCommand(package, {"--test"});
+    command.insert(command.end(), updater.begin(), updater.end());
+    return machine->Run(command);
+  };
+
+  constexpr struct {
+    const char* what;
+    uid_t owner = 0;
+    const char* lost_right = "sys_time";
+  } kCases[] = {{"root's folder"},
+                {.what = "a killed process was taking the folder over", .owner = 65535},
+                {.what = "root may not change owners", .lost_right = "chown"},
+                {.what = "root may not change others' folders", .lost_right = "fowner"}};
+  for (const auto& [what, owner, lost_right] : kCases) {
+    SCOPED_TRACE(what);
+    open_folder(caches, 0, kStaff, 02770);
+    for (const base::FilePath& folder : {library, machine->InstallPath()}) {
+      open_folder(folder, owner, 0, 0775);
+      EXPECT_EQ(test_updater(lost_right).exit_code, 0);
+      EXPECT_EQ(StatusOf(folder).st_uid, 0u);
+      EXPECT_EQ(ModeOf(folder), 0755u);
+      EXPECT_TRUE(base::PathExists(policies) && base::PathExists(prefs));
+    }
+    EXPECT_EQ(StatusOf(caches).st_gid, kStaff);
+    EXPECT_EQ(ModeOf(caches), 02750u);
+  }
+
+  // Everything was open. An installation was killed three days ago, and has left a copy.
+  const base::FilePath left = machine->InstallPath("10.0/.tarvel-install-1");
+  const std::string script =
+      R"(mkdir -p "$1/bundle" && touch -d "3 days ago" "$1" && chmod -R g+w "$0")";
+  ASSERT_EQ(machine->Run({"/bin/sh", "-c", script, library.value(), left.value()}).exit_code, 0);
+  const std::string log = test_updater("sys_time").errors;
+  for (const base::FilePath& file : {policies, prefs}) {
+    EXPECT_FALSE(base::PathExists(file));
+    EXPECT_NE(log.find("Deleting " + file.value()), std::string::npos) << log;
+  }
+  EXPECT_EQ(Run(package, "--update"), 0);
+  EXPECT_FALSE(base::PathExists(left));
+}
+
+// A file may belong to root, and a user may still have it open for writing. If others could move
+// files into a bundle, such a file can be in there.
+TEST_P(SetupTest, KeepsNoFileThatSomebodyMayStillChange) {
+  if (!IsSystem()) return;  // In the User scope, everything belongs to the user.
+  const base::FilePath package = machine->MakeBundle("10.0");
+  ASSERT_EQ(Run(package, "--install"), 0);
+  const base::FilePath program = machine->InstallPath("10.0").Append(kProgram);
+  for (const bool is_open : {false, true}) {
+    const base::ScopedFD file(
+        open(program.value().c_str(), (is_open ? O_WRONLY : O_RDONLY) | O_CLOEXEC));
+    ASSERT_TRUE(file.is_valid());
+    const ino_t old_program = StatusOf(program).st_ino;
+    ASSERT_EQ(chown(program.DirName().value().c_str(), ScratchMachine::kNobody, 0), 0);
+    EXPECT_EQ(Run(package, "--test"), 0);
+    EXPECT_EQ(StatusOf(program.DirName()).st_uid, 0u);
+    EXPECT_EQ(StatusOf(program).st_ino != old_program, is_open);
+  }
 }
 
 // A user can mount a file system on a file that they own. Then each process that opens the file
