@@ -21,6 +21,7 @@ std::string Serialize(ProtocolRequestParams params, std::optional<ProtocolAppPar
   ProtocolRequest request = MakeProtocolRequest(std::move(params), std::move(apps));
   request.request_id = "{R}";
   request.hw = {.physmemory = 16, .sse = true, .sse3 = true, .sse42 = true, .avx = true};
+  request.arch = "x64";
   request.os.version = "14.0.0";
   request.os.arch = "x86_64";
   return ProtocolSerializerJson().Serialize(request);
@@ -145,9 +146,16 @@ TEST(ProtocolRequestTest, DescribesThisMachineUnderANewId) {
   EXPECT_THAT(request.request_id, MatchesRegex("\\{[0-9a-f-]{36}\\}"));
   EXPECT_NE(request.request_id, MakeProtocolRequest({.session_id = "{}"}, {}).request_id);
   EXPECT_NEAR(request.hw.physmemory, base::AmountOfPhysicalMemory() / 0x1p30, 0.5);
+#if defined(__x86_64__)
+  EXPECT_EQ(request.arch, "x64");
   EXPECT_EQ(request.hw.sse2, !!__builtin_cpu_supports("sse2"));
   EXPECT_EQ(request.hw.sse42, !!__builtin_cpu_supports("sse4.2"));
   EXPECT_EQ(request.hw.avx, !!__builtin_cpu_supports("avx"));
+#else
+  EXPECT_EQ(request.arch, "arm64");
+  const ProtocolHardware& hw = request.hw;
+  EXPECT_FALSE(hw.sse || hw.sse2 || hw.sse3 || hw.sse41 || hw.sse42 || hw.ssse3 || hw.avx);
+#endif
 }
 
 TEST(ProtocolRequestTest, NamesAtMostThirtyApplicationsInTheHeaders) {

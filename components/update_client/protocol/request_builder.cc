@@ -1,7 +1,5 @@
 #include "components/update_client/protocol/request_builder.h"
 
-#include <cpuid.h>
-
 #include <algorithm>
 #include <limits>
 #include <span>
@@ -11,6 +9,10 @@
 #include "base/strings/string_util.h"
 #include "base/system/identifiers.h"
 #include "base/system/sys_info.h"
+
+#if defined(__x86_64__)
+#include <cpuid.h>
+#endif
 
 namespace update_client {
 namespace {
@@ -26,6 +28,7 @@ int32_t PhysicalMemoryInGiB() {
   return static_cast<int32_t>(std::min<uint64_t>(rounded, std::numeric_limits<int32_t>::max()));
 }
 
+#if defined(__x86_64__)
 // Returns whether the operating system saves the AVX registers when it switches threads. Without
 // that, programs can't use AVX.
 bool SystemSavesAvxRegisters() {
@@ -34,6 +37,7 @@ bool SystemSavesAvxRegisters() {
   __asm__ volatile("xgetbv" : "=a"(low), "=d"(high) : "c"(0));
   return (low & kSseAndAvxState) == kSseAndAvxState;
 }
+#endif
 
 std::string FindText(const StringMap& state, const std::string& key) {
   const auto found = state.find(key);
@@ -173,6 +177,7 @@ RequestHeaders MakeUpdateRequestHeaders(std::string_view prod_id,
 }
 
 ProtocolHardware GetHardwareCapabilities() {
+#if defined(__x86_64__)
   unsigned eax = 0, ebx = 0, ecx = 0, edx = 0;
   if (!__get_cpuid(1, &eax, &ebx, &ecx, &edx)) return {};
   constexpr unsigned kAvxBits = bit_XSAVE | bit_OSXSAVE | bit_AVX;
@@ -183,6 +188,9 @@ ProtocolHardware GetHardwareCapabilities() {
           .sse42 = (ecx & bit_SSE4_2) != 0,
           .ssse3 = (ecx & bit_SSSE3) != 0,
           .avx = (ecx & kAvxBits) == kAvxBits && SystemSavesAvxRegisters()};
+#else
+  return {};
+#endif
 }
 
 bool IsValidBrand(std::string_view brand) { return HasOnlyLettersDigitsAnd("", brand); }

@@ -83,12 +83,17 @@ RequestHeaders MakeUpdateRequestHeaders(std::string_view prod_id,
                                         const std::vector<std::string>& app_ids,
                                         bool is_foreground);
 
-// Returns the instruction sets that the processor supports. Leaves `physmemory` at 0.
+// Returns which of the x86-64 instruction sets in `ProtocolHardware` the processor supports. On
+// ARM64, it supports none of them. Leaves `physmemory` at 0.
 ProtocolHardware GetHardwareCapabilities();
 
 // The server selects packages by these two names.
 constexpr std::string_view GetOperatingSystemName() { return "mac"; }
+#if defined(__x86_64__)
 constexpr std::string_view GetArchitectureName() { return "x64"; }
+#else
+constexpr std::string_view GetArchitectureName() { return "arm64"; }
+#endif
 
 // Returns whether `brand` has only ASCII letters and digits. An empty text is valid.
 bool IsValidBrand(std::string_view brand);
