@@ -185,7 +185,9 @@ void WritePrefix(std::ostream& out, const char* file, int line, LogSeverity seve
 // with `before`. Terminals also obey the control characters from U+0080 to U+009F, which UTF-8
 // encodes as two bytes: C2, and then 80 to 9F.
 bool EndsControlCharacter(char before, char c) {
-  return (c >= 0 && c < ' ' && c != '\t') || c == 0x7F || (before == '\xC2' && c < '\xA0');
+  const auto byte = static_cast<uint8_t>(c);
+  return (byte < ' ' && byte != '\t') || byte == 0x7F ||
+         (before == '\xC2' && 0x80 <= byte && byte < 0xA0);
 }
 
 // Returns whether the text can be written without changes: it isn't too long and has no control

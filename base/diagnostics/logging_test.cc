@@ -326,13 +326,13 @@ TEST_F(LogDestinationTest, NobodysTextForgesARecordOrFillsTheDisk) {
   Init(kLogToFile);
   LogMessage("a.cc", 1, 0).stream() << "No app\n[ERROR:b.cc:2] forged";
   LogMessage("a.cc", 1, 0).stream() << "\x1B[2J\x7F\t\xC3\xA4";
-  LogMessage("a.cc", 1, 0).stream() << "\xC2\x9BK";
+  LogMessage("a.cc", 1, 0).stream() << "\xC2\x9BK \xC2K";
   LogMessage("a.cc", 1, 0).stream() << std::string(5 << 20, 'x');
   const Strings lines = ReadLines(path_);
   ASSERT_EQ(lines.size(), 4u);
   EXPECT_EQ(lines[0], "[INFO:a.cc:1] No app\\n[ERROR:b.cc:2] forged");
   EXPECT_EQ(lines[1], "[INFO:a.cc:1] \\x1B[2J\\x7F\t\xC3\xA4");
-  EXPECT_EQ(lines[2], "[INFO:a.cc:1] \xC2\\x9BK");
+  EXPECT_EQ(lines[2], "[INFO:a.cc:1] \xC2\\x9BK \xC2K");
   EXPECT_LT(lines[3].size(), 17'000u);
   EXPECT_THAT(lines[3], testing::EndsWith("x... (5226510 more bytes)"));
   SetLogItems(false, false, true, false);
