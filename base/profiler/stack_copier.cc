@@ -38,7 +38,7 @@ bool StackCopierSuspend::CopyStack(StackBuffer* stack_buffer, uintptr_t* stack_t
     const auto suspension = thread_->CreateScopedSuspendThread();
     *timestamp = TimeTicks::Now();
     if (!suspension->WasSuccessful() || !thread_->GetThreadContext(context)) return false;
-    bottom = context->rsp;
+    bottom = context->stack_pointer();
     if (!thread_->CanCopyStack(bottom) ||
         top - bottom + bottom % kPlatformStackAlignment > stack_buffer->size_in_bytes())
       return false;

@@ -33,7 +33,10 @@ class StackCopierTest : public ::testing::Test, public StackCopier::Delegate {
       return std::make_unique<Suspension>(test);
     }
     bool GetThreadContext(RegisterContext* context) override {
-      *context = {.rbp = test.At(3), .rsp = test.At(1), .r15 = 7, .rip = test.At(2)};
+      context->*kRewritableRegisters[0] = 7;
+      context->stack_pointer() = test.At(1);
+      context->frame_pointer() = test.At(3);
+      context->instruction_pointer() = test.At(2);
       return true;
     }
     bool CanCopyStack(uintptr_t) override { return test.is_on_own_stack_; }
@@ -54,16 +57,16 @@ class StackCopierTest : public ::testing::Test, public StackCopier::Delegate {
     EXPECT_EQ(std::vector(buffer.buffer() + 1, buffer.buffer() + 6),
               (std::vector<uintptr_t>{start + 8, start + 40, At(6), At(0), 42}));
     EXPECT_EQ(top_, start + 48);
-    EXPECT_EQ(context_.rsp, start + 8);
-    EXPECT_EQ(context_.rbp, start + 24);
-    EXPECT_EQ(context_.r15, 7u);
-    EXPECT_EQ(context_.rip, At(2));
+    EXPECT_EQ(context_.stack_pointer(), start + 8);
+    EXPECT_EQ(context_.frame_pointer(), start + 24);
+    EXPECT_EQ(context_.*kRewritableRegisters[0], 7u);
+    EXPECT_EQ(context_.instruction_pointer(), At(2));
   }
 
   alignas(16) uintptr_t stack_[6] = {0, At(1), At(5), At(6), At(0), 42};
   bool can_suspend_ = true, is_on_own_stack_ = true, is_suspended_ = false;
   uintptr_t top_ = 0;
-  RegisterContext context_;
+  RegisterContext context_ = {};
 };
 
 TEST_F(StackCopierTest, WhatPointedIntoTheStackPointsIntoEachCopy) {
@@ -126,7 +129,7 @@ TEST(ThreadSuspensionTest, AThreadThatAnswersTooLateGoesOnAndCanBeStoppedLater) 
     return suspension->WasSuccessful() && delegate.GetThreadContext(&context);
   }));
   EXPECT_EQ(steps_while_stopped, 0u);
-  EXPECT_TRUE(delegate.CanCopyStack(context.rsp));
+  EXPECT_TRUE(delegate.CanCopyStack(context.stack_pointer()));
   EXPECT_FALSE(delegate.CanCopyStack(reinterpret_cast<uintptr_t>(__builtin_frame_address(0))));
   EXPECT_FALSE(delegate.GetThreadContext(&context));
   done = true;

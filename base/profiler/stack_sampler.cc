@@ -138,7 +138,8 @@ std::vector<Frame> StackSampler::WalkStack(ModuleCache* module_cache, RegisterCo
                                            uintptr_t stack_top, const UnwinderSnapshot& unwinders) {
   std::vector<Frame> frames;
   frames.reserve(kUsualMaxFrames);
-  frames.push_back({context->rip, module_cache->GetModuleForAddress(context->rip)});
+  const uintptr_t innermost = context->instruction_pointer();
+  frames.push_back({innermost, module_cache->GetModuleForAddress(innermost)});
   while (true) {
     const auto able = std::ranges::find_if(unwinders, [&](const UnwinderCapture& capture) {
       return capture.unwinder->CanUnwindFrom(frames.back());

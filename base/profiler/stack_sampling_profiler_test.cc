@@ -36,12 +36,12 @@ class FramePointerUnwinder : public Unwinder {
   bool CanUnwindFrom(const Frame&) const override { return true; }
   UnwindResult TryUnwind(UnwinderStateCapture*, RegisterContext* context, uintptr_t stack_top,
                          std::vector<Frame>* frames) override {
-    while (context->rbp >= context->rsp && context->rbp <= stack_top - 16 &&
-           context->rbp % 8 == 0) {
-      const auto* const record = reinterpret_cast<const uintptr_t*>(context->rbp);
+    uintptr_t& frame = context->frame_pointer();
+    while (frame >= context->stack_pointer() && frame <= stack_top - 16 && frame % 8 == 0) {
+      const auto* const record = reinterpret_cast<const uintptr_t*>(frame);
       frames->push_back({record[1], module_cache()->GetModuleForAddress(record[1])});
-      context->rsp = context->rbp + 16;
-      context->rbp = record[0];
+      context->stack_pointer() = frame + 16;
+      frame = record[0];
     }
     return UnwindResult::kCompleted;
   }
@@ -242,7 +242,8 @@ TEST(WalkStackTest, UnwindersTakeTurnsWhileTheyFindFrames) {
     for (const Step& step : steps) unwinders.push_back(std::make_unique<Step>(step));
     const auto data = MakeRefCounted<StackUnwindData>(std::make_unique<Builder>(DoNothing()));
     data->Initialize(std::move(unwinders));
-    RegisterContext context = {.rip = 1};
+    RegisterContext context = {};
+    context.instruction_pointer() = 1;
     std::vector<uintptr_t> found;
     for (const Frame& frame :
          StackSampler::WalkStack(data->module_cache(), &context, 0, data->CreateUnwinderSnapshot()))

@@ -3,12 +3,13 @@
 #include <errno.h>
 #include <limits.h>
 #include <signal.h>
+#include <stddef.h>
+#include <string.h>
 #include <sys/syscall.h>
 #include <ucontext.h>
 #include <unistd.h>
 
 #include <atomic>
-#include <optional>
 
 #include "base/core/check.h"
 #include "base/core/lock.h"
@@ -35,7 +36,7 @@ constexpr uint32_t kStopped = 1u << 31;
 // Held while a thread is stopped, so that only one thread is stopped at a time.
 constinit Lock g_suspension_lock;
 constinit std::atomic<uint32_t> g_state = 0;
-constinit std::optional<RegisterContext> g_registers;
+constinit RegisterContext g_registers = {};
 
 void SetState(uint32_t state) {
   g_state = state;
@@ -55,18 +56,24 @@ bool WaitWhileStateIs(uint32_t state, TimeDelta timeout = TimeDelta::Max()) {
   return true;
 }
 
-std::optional<RegisterContext> ReadRegisters(const ucontext_t& context) {
+RegisterContext ReadRegisters(const ucontext_t& context) {
 #if defined(__x86_64__)
   const auto r = [&](int index) {
     return static_cast<uintptr_t>(context.uc_mcontext.gregs[index]);
   };
   const auto segment = [&](int index) { return r(REG_CSGSFS) >> (16 * index) & 0xFFFF; };
-  return RegisterContext{r(REG_RAX), r(REG_RBX), r(REG_RCX), r(REG_RDX), r(REG_RDI), r(REG_RSI),
-                         r(REG_RBP), r(REG_RSP), r(REG_R8),  r(REG_R9),  r(REG_R10), r(REG_R11),
-                         r(REG_R12), r(REG_R13), r(REG_R14), r(REG_R15), r(REG_RIP), r(REG_EFL),
-                         segment(0), segment(2), segment(1)};
+  return {r(REG_RAX), r(REG_RBX), r(REG_RCX), r(REG_RDX), r(REG_RDI), r(REG_RSI), r(REG_RBP),
+          r(REG_RSP), r(REG_R8),  r(REG_R9),  r(REG_R10), r(REG_R11), r(REG_R12), r(REG_R13),
+          r(REG_R14), r(REG_R15), r(REG_RIP), r(REG_EFL), segment(0), segment(2), segment(1)};
 #else
-  return std::nullopt;
+  const mcontext_t& machine = context.uc_mcontext;
+  RegisterContext registers;
+  static_assert(sizeof(machine.regs) == offsetof(RegisterContext, sp));
+  memcpy(&registers, machine.regs, sizeof(machine.regs));
+  registers.sp = machine.sp;
+  registers.pc = machine.pc;
+  registers.pstate = machine.pstate;
+  return registers;
 #endif
 }
 
@@ -142,8 +149,8 @@ SuspendableThreadDelegateMac::CreateScopedSuspendThread() {
 }
 
 bool SuspendableThreadDelegateMac::GetThreadContext(RegisterContext* context) {
-  if (g_state != (thread_id_ | kStopped) || !g_registers) return false;
-  *context = *g_registers;
+  if (g_state != (thread_id_ | kStopped)) return false;
+  *context = g_registers;
   return true;
 }
 

@@ -48,7 +48,7 @@ class SuspendableThreadDelegate {
 
 // Stops a thread of this process by sending it a real-time signal, whose handler then waits. This
 // fails if the handler doesn't start within a second. The thread keeps its errno, but system calls
-// that can't be restarted fail with EINTR. `GetThreadContext` works only on x86-64.
+// that can't be restarted fail with EINTR.
 class SuspendableThreadDelegateMac final : public SuspendableThreadDelegate {
  public:
   explicit SuspendableThreadDelegateMac(const SamplingProfilerThreadToken& thread);
