@@ -31,6 +31,13 @@
 
 namespace testing {
 
+// The signal that ends a process when a check fails.
+#if defined(__x86_64__)
+inline constexpr int kFailedCheckSignal = SIGILL;
+#else
+inline constexpr int kFailedCheckSignal = SIGTRAP;
+#endif
+
 using ChildMain = int (*)(const std::vector<std::string>& argv);
 bool RegisterChildMain(const char* name, ChildMain main);
 

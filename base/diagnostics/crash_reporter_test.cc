@@ -77,8 +77,8 @@ constexpr struct {
   void (*run)();
   int signal;
 } kDeaths[] = {
-    {"logged check", [] { CHECK_LOGGED(kReportFd == 0) << "a\\b\n"; }, SIGILL},
-    {"silent check", [] { CHECK(kReportFd == 0); }, SIGILL},
+    {"logged check", [] { CHECK_LOGGED(kReportFd == 0) << "a\\b\n"; }, testing::kFailedCheckSignal},
+    {"silent check", [] { CHECK(kReportFd == 0); }, testing::kFailedCheckSignal},
     {"bad pointer", &WriteToNowhere, SIGSEGV},
     {"wild jump", [] { reinterpret_cast<void (*)()>(64)(); }, SIGSEGV},
     {"abort", [] { abort(); }, SIGABRT},
@@ -166,7 +166,7 @@ TEST(CrashReporterTest, EndsTheProcessAlsoWhenNobodyReads) {
       ASSERT_TRUE(WriteAll(write_end, AsByteSpan(full)));
     }
     testing::Child child("Dying", {"silent check"}, {.fds = {{write_end, kReportFd}}});
-    EXPECT_EQ(child.Wait(), -SIGILL);
+    EXPECT_EQ(child.Wait(), -testing::kFailedCheckSignal);
   }
 }
 

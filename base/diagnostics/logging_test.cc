@@ -93,7 +93,7 @@ TEST(LoggingTest, WritesTheSameLinesEverywhereAndDiesOfAFailedCheck) {
   const testing::ScopedDir dir;
   const ScopedFD stderr_file(open((dir / "stderr").c_str(), O_CREAT | O_WRONLY | O_CLOEXEC, 0600));
   testing::Child child("Updater", {dir / ""}, {.fds = {{stderr_file.get(), 2}}});
-  EXPECT_EQ(child.Wait(), -SIGILL);
+  EXPECT_EQ(child.Wait(), -testing::kFailedCheckSignal);
   EXPECT_EQ(ReadRecords(dir / "updater.log"), UpdaterRecords());
   EXPECT_EQ(ReadLines(dir / "updater.log"), ReadLines(dir / "stderr"));
 }
@@ -103,7 +103,7 @@ TEST(LoggingTest, CompletesTheFileWhenNobodyReadsStandardError) {
   Pipe pipe;
   pipe.read_end.reset();
   testing::Child child("Updater", {dir / ""}, {.fds = {{pipe.write_end.get(), 2}}});
-  EXPECT_EQ(child.Wait(), -SIGILL);
+  EXPECT_EQ(child.Wait(), -testing::kFailedCheckSignal);
   EXPECT_EQ(ReadRecords(dir / "updater.log"), UpdaterRecords());
 }
 
@@ -146,7 +146,7 @@ TEST(LoggingTest, KeepsLinesWholeWhenManyThreadsFailAtOnce) {
   const ScopedFD stderr_file(
       open((dir / "stderr").c_str(), O_CREAT | O_WRONLY | O_APPEND | O_CLOEXEC, 0600));
   testing::Child child("FailingThreads", {dir / ""}, {.fds = {{stderr_file.get(), 2}}});
-  EXPECT_EQ(child.Wait(), -SIGILL);
+  EXPECT_EQ(child.Wait(), -testing::kFailedCheckSignal);
   for (const char* const name : {"updater.log", "stderr"}) {
     const Strings records = ReadRecords(dir / name);
     EXPECT_THAT(records, testing::Each(testing::Not(testing::StartsWith("BROKEN"))));

@@ -16,9 +16,17 @@ namespace {
 // release of Debian to the next. All other libraries are linked statically (cmake/packaged.cmake).
 // If a library had another name in the next release, the updater couldn't start there any more, and
 // no update could repair that. tools/common.sh lists the packages of these libraries.
-const std::set<std::string> kLastingLibraries = {
-    "ld-linux-x86-64.so.2", "libbrotlidec.so.1", "libc.so.6", "libcrypto.so.3", "libcurl.so.4",
-    "libgcc_s.so.1",        "liblzma.so.5",      "libm.so.6", "libstdc++.so.6", "libz.so.1"};
+const std::set<std::string> kLastingLibraries = {"ld-linux-x86-64.so.2",
+                                                 "ld-linux-aarch64.so.1",
+                                                 "libbrotlidec.so.1",
+                                                 "libc.so.6",
+                                                 "libcrypto.so.3",
+                                                 "libcurl.so.4",
+                                                 "libgcc_s.so.1",
+                                                 "liblzma.so.5",
+                                                 "libm.so.6",
+                                                 "libstdc++.so.6",
+                                                 "libz.so.1"};
 
 // Calls `check` for each shipped program and each line that `readelf` prints about it.
 void ReadPrograms(const char* option,

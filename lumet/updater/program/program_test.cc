@@ -134,7 +134,7 @@ TEST_F(UpdaterProgramTest, EndsWithTheExitCodeOfTheChosenRole) {
 TEST_F(UpdaterProgramTest, KeepsOneReportOfACrash) {
   if (geteuid() == 0) RunAs(kNobody);
   const Outcome outcome = Run({"--test-crash", "--install=secret"});
-  EXPECT_EQ(outcome.exit_code, -SIGILL);
+  EXPECT_EQ(outcome.exit_code, -testing::kFailedCheckSignal);
   constexpr char kCheck[] = "Check failed: works. as asked for";
   ASSERT_FALSE(outcome.log.empty());
   EXPECT_THAT(outcome.log.back(), AllOf(HasSubstr("FATAL"), EndsWith(kCheck)));
@@ -182,7 +182,7 @@ TEST_F(UpdaterProgramTest, CrashHandlerKeepsTheHistogramsOfItsLastTwoRuns) {
 // crash reporter allocated memory before the report is sent, it would wait for this lock for ever,
 // and the test would hang.
 TEST_F(UpdaterProgramTest, ReportsADoubleFreeWithWhatTheHeapKnows) {
-  EXPECT_EQ(Run({"--test-double-free"}).exit_code, -SIGILL);
+  EXPECT_EQ(Run({"--test-double-free"}).exit_code, -testing::kFailedCheckSignal);
   base::FileEnumerator reports(Path(files_ + "crash_reports"), /*recursive=*/false,
                                base::FileEnumerator::FILES);
   std::string report;
