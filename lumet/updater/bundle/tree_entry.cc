@@ -71,14 +71,17 @@ bool TreeEntry::FixesEntries() const {
   return is_fixed && (owner == 0 || owner == kQuarantine) && !(mode & (S_IWGRP | S_IWOTH));
 }
 
-bool TreeEntry::SetStandardMode() const {
+bool TreeEntry::SetMode(mode_t permissions) const {
   if (S_ISLNK(mode)) return true;
   const std::string path = ProcPath();
   const bool has_plain_entries = !S_ISDIR(mode) ||
                                  removexattr(path.c_str(), "system.posix_acl_default") == 0 ||
                                  errno == ENODATA || errno == ENOTSUP;
-  return has_plain_entries &&
-         chmod(path.c_str(), S_ISDIR(mode) || (mode & 0111) ? 0755 : 0644) == 0;
+  return has_plain_entries && chmod(path.c_str(), permissions) == 0;
+}
+
+bool TreeEntry::SetStandardMode() const {
+  return SetMode(S_ISDIR(mode) || (mode & 0111) ? 0755 : 0644);
 }
 
 bool ForEachEntry(int directory, int depth,

@@ -55,9 +55,12 @@ struct TreeEntry {
   // things there before, if the directory belongs to `kQuarantine`.
   bool FixesEntries() const;
 
-  // Sets mode 0755 for a directory or an executable file, and 0644 for any other file. Leaves a
-  // symbolic link as it is. Also removes a directory's default access control list, which could
-  // give other users rights to files that are created there later.
+  // Sets the permission bits of a file or directory. Leaves a symbolic link as it is. Also removes
+  // a directory's default access control list, which could give other users rights to files that
+  // are created there later.
+  bool SetMode(mode_t permissions) const;
+  // Calls `SetMode` with 0755 for a directory or an executable file, and with 0644 for any other
+  // file.
   bool SetStandardMode() const;
 
   base::ScopedFD fd;

@@ -47,20 +47,22 @@ base::FilePath TargetOf(int directory, const base::FilePath& name) {
   return base::FilePath(std::string(target, length > 0 ? static_cast<size_t>(length) : 0));
 }
 
-// Takes the right to write to `entry` from everybody but its owner, and adds the permission bits
-// `rights`.
-bool SetRestrictedMode(const TreeEntry& entry, mode_t rights) {
-  const mode_t mode = (entry.mode & 07777 & ~mode_t{S_IWGRP | S_IWOTH}) | rights;
-  return mode == (entry.mode & 07777) || chmod(entry.ProcPath().c_str(), mode) == 0;
+// Returns the permission bits of `entry`, without the right of others than its owner to write, and
+// with the bits `rights`.
+mode_t RestrictedModeOf(const TreeEntry& entry, mode_t rights) {
+  return (entry.mode & 07777 & ~mode_t{S_IWGRP | S_IWOTH}) | rights;
 }
 
-// Calls `SetRestrictedMode` for what belongs to root. Skips symbolic links and entries of other
-// users. Also skips files with several hard links: a user may have linked a file of root from
-// another folder into this one, and the file's mode would change in both folders.
+// Takes the right to write to `entry` from everybody but root, and adds the permission bits
+// `rights`. Skips symbolic links and entries of other users. Also skips files with several hard
+// links: a user may have linked a file of root from another folder into this one, and the file's
+// mode would change in both folders.
 void RestrictMode(const TreeEntry& entry, mode_t rights = 0) {
+  const mode_t mode = RestrictedModeOf(entry, rights);
   const bool is_ours =
       entry.owner == 0 && (S_ISDIR(entry.mode) || (S_ISREG(entry.mode) && entry.name_count == 1));
-  PLOG_IF(ERROR, is_ours && !SetRestrictedMode(entry, rights))
+  if (!is_ours || mode == (entry.mode & 07777)) return;
+  PLOG_IF(ERROR, chmod(entry.ProcPath().c_str(), mode) != 0)
       << "Cannot set the mode of what is root's";
 }
 
@@ -115,7 +117,7 @@ bool SetOwner(const TreeEntry& folder, uid_t owner) {
 bool Quarantine(const TreeEntry& folder, mode_t rights = 0) {
   const auto take_as = [&](uid_t owner) {
     return SetOwner(folder, owner) &&
-           (WasRoots(folder) ? SetRestrictedMode(folder, rights) : folder.SetStandardMode());
+           folder.SetMode(WasRoots(folder) ? RestrictedModeOf(folder, rights) : 0755);
   };
   // Some containers have no such user id, or don't let root change the owner or the mode of
   // another user's folder. There, root becomes the owner at once. The folder then counts as safe,
@@ -217,9 +219,12 @@ void TakeGroup(const base::FilePath& place) {
 // then replace the file by a copy.
 bool TakeOverPrefs(const TreeEntry& entry) {
   struct stat old, now;
+  const auto set_mode = [&](mode_t mode) { return chmod(entry.ProcPath().c_str(), mode) == 0; };
+  // Sets the mode first, because this process may be killed at any moment. Sets it again at the
+  // end, because the previous owner could change it in between.
   const auto set = [&](uid_t owner, gid_t group, mode_t mode) {
-    return fchownat(entry.fd.get(), "", owner, group, AT_EMPTY_PATH) == 0 &&
-           chmod(entry.ProcPath().c_str(), mode) == 0;
+    return set_mode(mode) && fchownat(entry.fd.get(), "", owner, group, AT_EMPTY_PATH) == 0 &&
+           set_mode(mode);
   };
   // Each user who may write to the file can also create a hard link to it. So the links are counted
   // only after `set` has left this right to root alone.
@@ -240,8 +245,8 @@ bool TakeOverPrefs(const TreeEntry& entry) {
 // Such a user may still have the old file open, and could change it at any time.
 //
 // Deletes what root would trust or run. Also deletes what the updater can't have created, such as a
-// named pipe, or a link that doesn't lead to a version. Otherwise each process of the updater would
-// block when it opens the pipe, and would write to any file to which the link leads.
+// named pipe, or a link other than "Current". Otherwise each process of the updater would block
+// when it opens the pipe, and would write to any file to which the link leads.
 //
 // `bytes_left` is the number of bytes that may still be copied. Once they are used up, files are
 // deleted instead. Otherwise a user could create many sparse files, which need no space, and their
@@ -279,7 +284,7 @@ void ReplaceFile(const TreeEntry& entry, const base::FilePath& place, int64_t& b
 
   std::string content;
   if (const base::FilePath target = TargetOf(entry.fd.get(), base::FilePath());
-      names.size() == 1 && IsVersion(target.value())) {
+      place == *GetCurrentLinkPath(UpdaterScope::kSystem) && IsVersion(target.value())) {
     ReplaceWithLink(place, target);
   } else if ((bytes_left > 0 || is_global_prefs) &&
              base::ReadRegularFileToString(base::FilePath(entry.ProcPath()), &content, kMostData)) {

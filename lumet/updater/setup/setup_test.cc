@@ -401,6 +401,53 @@ TEST_P(SetupTest, KeepsNoFileThatSomebodyMayStillChange) {
   }
 }
 
+// A user has put their own programs wherever they could, and root has opened different folders.
+TEST_P(SetupTest, RunsNothingThatLayInAnOpenFolder) {
+  if (!IsSystem()) return;  // In the User scope, everything belongs to the user.
+  const base::FilePath package = machine->MakeBundle("10.0");
+  const base::FilePath proof = machine->Path("proof");
+  const base::FilePath trap = machine->Path("trap");
+  ASSERT_TRUE(base::WriteFile(trap, "#!/bin/sh\ntouch '" + proof.value() + "'\n") &&
+              base::SetPosixFilePermissions(trap, 0755));
+  // Installs the updater, and runs a script with the variables $library, $folder and $trap.
+  const auto install_and = [&](const std::string& script) {
+    ASSERT_EQ(Run(package, "--install"), 0);
+    const std::string variables = "library=$0; folder=$1; trap=$2\n";
+    const ScratchMachine::Outcome outcome =
+        machine->Run({"/bin/sh", "-ec", variables + script, machine->LibraryPath("").value(),
+                      machine->InstallPath().value(), trap.value()});
+    ASSERT_EQ(outcome.exit_code, 0) << outcome.errors;
+  };
+
+  // The user could write to a folder, and to another one in it. So they can have moved the second
+  // one there, with the closed folder of the enterprise companion, which the uninstaller runs.
+  install_and(R"(cd "$library/Application Support"; chmod a+w .. .
+                 mkdir -p Tarvel/EnterpriseCompanion; cp "$trap" Tarvel/EnterpriseCompanion/)"
+              R"(EnterpriseCompanion)");
+  EXPECT_EQ(Run(machine->Current(), "--uninstall"), 0);
+  EXPECT_FALSE(base::PathExists(proof));
+
+  // Only one folder in the bundle was open. The version must be deleted, since its signature isn't
+  // valid any more.
+  install_and(R"(cd "$folder/10.0/TarvelBrowserUpdater.app/Contents/Helpers"
+                 cd TarvelBrowserUpdate.bundle/Contents/Helpers
+                 cp --remove-destination "$trap" vdadmin; chown nobody .)");
+  EXPECT_EQ(Run(package, "--test"), 0);
+  EXPECT_EQ(machine->InstalledVersions(), Versions());
+
+  // The user has prepared the folder of the next version, as if a process had been killed while it
+  // installed this version. The link must not take the place of the version's bundle.
+  install_and(R"(cd "$folder"; mkdir -p 11.0/.tarvel-install-1/bundle 11.0/.tarvel-install-1/old
+                 mkdir -p "$trap.app/Contents/MacOS"
+                 cp "$trap" "$trap.app/Contents/MacOS/TarvelBrowserUpdater"
+                 ln -s "$trap.app" 11.0/.tarvel-install-1/old/TarvelBrowserUpdater.app
+                 chown -hR nobody "$library")");
+  machine->PublishUpdater("11.0");
+  EXPECT_EQ(machine->Wake().exit_code, 0);
+  EXPECT_FALSE(base::PathExists(proof));
+  EXPECT_EQ(machine->InstalledVersions(), (Versions{"10.0", "11.0"}));
+}
+
 // A user can mount a file system on a file that they own. Then each process that opens the file
 // waits for that user's program. So root has to become the owner of the global prefs before any
 // process opens them.
