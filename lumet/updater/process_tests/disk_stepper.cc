@@ -14,7 +14,6 @@
 
 #include <algorithm>
 #include <atomic>
-#include <filesystem>
 #include <functional>
 #include <span>
 #include <thread>
@@ -157,9 +156,8 @@ std::optional<DiskStepper::Step> DiskStepper::TakeCall() {
                              ? kNoDescriptor
                              : static_cast<int>(request.data.args[call.descriptor_argument]);
   if (descriptor < 0) return Step{.is_rename = call.is_rename};
-  std::error_code ignored;
-  const std::string place = std::filesystem::read_symlink(
-      "/proc/" + std::to_string(request.pid) + "/fd/" + std::to_string(descriptor), ignored);
+  const std::string place = ScratchMachine::ReadProcessLink(static_cast<pid_t>(request.pid),
+                                                            "fd/" + std::to_string(descriptor));
   if (!IsFileOfInterest(descriptor, place)) return std::nullopt;
   return Step{call.is_rename, place};
 }

@@ -4,6 +4,7 @@
 #include <pwd.h>
 #include <signal.h>
 #include <stdlib.h>
+#include <sys/fsuid.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -227,12 +228,31 @@ std::vector<pid_t> ScratchMachine::Processes() const {
   FileEnumerator(base::FilePath("/proc"), /*recursive=*/false, FileEnumerator::NAMES_ONLY, "[0-9]*")
       .ForEach([&](const base::FilePath& entry) {
         int pid = 0;
-        if (ReadLink(entry.Append("exe")).starts_with(below_root) &&
-            base::StringToInt(entry.BaseName().value(), &pid)) {
-          processes.push_back(pid);
-        }
+        if (!base::StringToInt(entry.BaseName().value(), &pid)) return;
+        std::string program = ReadProcessLink(pid, "exe");
+        // In a container, root can't read the link of a set-user-id program that "nobody" has
+        // started. The updater's launcher is such a program. But everybody can read its command
+        // line, which begins with the program's path.
+        if (program.empty()) program = Read(entry.Append("cmdline")).c_str();
+        if (program.starts_with(below_root)) processes.push_back(pid);
       });
   return processes;
+}
+
+std::string ScratchMachine::ReadProcessLink(pid_t process, const std::string& name) {
+  const std::string link = "/proc/" + std::to_string(process) + "/" + name;
+  std::error_code error;
+  std::string target = std::filesystem::read_symlink(link, error);
+  if (error != std::errc::permission_denied || geteuid() != 0) return target;
+  // Reading the links of another user's process needs the capability CAP_SYS_PTRACE, which root
+  // usually doesn't have in a container. So this thread reads the link again with the user id and
+  // the group id of "nobody".
+  setfsgid(kNobody);
+  setfsuid(kNobody);
+  target = std::filesystem::read_symlink(link, error);
+  setfsuid(0);
+  setfsgid(0);
+  return target;
 }
 
 bool ScratchMachine::WaitUntilQuiet() const {

@@ -121,6 +121,10 @@ class ScratchMachine {
   // Returns the processes of this machine. These are all processes whose program is in the
   // machine's directory, even if the program's file has been deleted.
   std::vector<pid_t> Processes() const;
+  // Returns the target of a symbolic link in /proc/`process`, for example "exe" or "fd/3", or an
+  // empty string if the link can't be read. If root calls this function, it can read the links of
+  // the processes of root and "nobody", even in a container.
+  static std::string ReadProcessLink(pid_t process, const std::string& name);
   // Waits until the machine has no processes. Returns false if there are still some after five
   // minutes.
   bool WaitUntilQuiet() const;
