@@ -646,6 +646,7 @@ TEST_F(LauncherInGroupTest, TheServerLeavesTheCallersGroup) {
 // could freeze the group as soon as the launcher has the lock, and all users who need this lock
 // would wait forever.
 TEST_F(LauncherInGroupTest, UsersWaitOutsideOfTheirGroup) {
+  if (prctl(PR_CAPBSET_READ, CAP_SYS_ADMIN) != 1) GTEST_SKIP() << "root may not mount here";
   WriteFile(kRoot / "systemd", "");
   fs::create_directories(kRoot / "run/tarvel/updater");
   const base::ScopedFD file(
@@ -684,6 +685,8 @@ TEST_F(LauncherInGroupTest, WhateverWaitsForTheCallersFilesStaysInTheirGroup) {
 // Checking the signature takes time. If that happened outside of the caller's control group, users
 // could slow down the machine in spite of their own limits.
 TEST_F(SystemLauncherTest, ChecksTheUpdaterAtTheCallersExpense) {
+  if (prctl(PR_CAPBSET_READ, CAP_SYS_PTRACE) != 1)
+    GTEST_SKIP() << "root may not see the system calls of other processes here";
   WriteFile(kExecutable, "changed");
   base::Pipe full;
   fcntl(full.write_end.get(), F_SETFL, O_NONBLOCK);

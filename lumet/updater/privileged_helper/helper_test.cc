@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
+#include <linux/capability.h>
 #include <signal.h>
+#include <sys/prctl.h>
 
 #include <optional>
 
@@ -24,6 +26,11 @@ class HelperTest : public ScratchMachineFixture {
   void SetUp() override {
     ScratchMachineFixture::SetUp();
     if (IsSkipped()) return;
+    // The helper serves only browsers with a valid signature. To check it, the helper reads
+    // /proc/PID/exe of the browser's process.
+    if (prctl(PR_CAPBSET_READ, CAP_SYS_PTRACE) != 1)
+      GTEST_SKIP() << "root may not see the programs of other users' processes here, so the "
+                      "privileged helper refuses every caller";
     fs::create_directories(Program().parent_path());
     fs::copy_file(TEST_HELPER, Program());
     SignAs(Program(), "com.tarvel.browser.UpdaterPrivilegedHelper");

@@ -45,18 +45,26 @@ class Image {
  public:
   Image(const base::FilePath& folder, const base::FilePath& layers)
       : folder_(folder.value()), layers_(layers.value()) {
+    is_mounted_ =
+        base::CreateDirectory(layers) && mount("none", layers_.c_str(), "tmpfs", 0, nullptr) == 0;
+    if (!is_mounted_) return;
     const std::string options =
         "lowerdir=" + folder_ + ",upperdir=" + layers_ + "/upper,workdir=" + layers_ + "/work";
-    EXPECT_TRUE(base::CreateDirectory(layers) &&
-                mount("none", layers_.c_str(), "tmpfs", 0, nullptr) == 0 &&
-                base::CreateReadableDirectory(layers.Append("upper")) &&
+    EXPECT_TRUE(base::CreateReadableDirectory(layers.Append("upper")) &&
                 base::CreateDirectory(layers.Append("work")) &&
                 mount("overlay", folder_.c_str(), "overlay", 0, options.c_str()) == 0);
   }
-  ~Image() { EXPECT_TRUE(testing::Unmount(folder_) && testing::Unmount(layers_)); }
+  ~Image() {
+    if (!is_mounted_) return;
+    EXPECT_TRUE(testing::Unmount(folder_) && testing::Unmount(layers_));
+  }
+
+  // Returns false if this process may not mount file systems.
+  bool is_mounted() const { return is_mounted_; }
 
  private:
   const std::string folder_, layers_;
+  bool is_mounted_ = false;
 };
 
 class KillTest : public TrialFixture {
@@ -157,6 +165,7 @@ TEST_P(KillTest, AnApplicationOfTheMachinesImageIsNotLostEither) {
   if (!IsSystem()) GTEST_SKIP() << "Only root can mount.";
   ASSERT_NO_FATAL_FAILURE(InstallWithNotesBundle());
   const Image image(machine->AppPath(""), machine->Path("layers"));
+  if (!image.is_mounted()) GTEST_SKIP() << "mounting is forbidden here";
   const base::FilePath bundle = machine->AppPath("Notes.app");
   EXPECT_TRUE(UpdateAndKillWhen([&](Moment) { return !base::PathExists(bundle); }));
   ExpectNewAfterNextWake();

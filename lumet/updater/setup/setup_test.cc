@@ -167,11 +167,13 @@ TEST_P(SetupTest, ClosesWhatOthersMayWrite) {
   open_all();
   // Mounts file systems in the install directory that the updater must not unmount, since no
   // ordinary user's program serves them. The updater must skip them, and must still restrict the
-  // modes of everything else.
+  // modes of everything else. Where nothing may be mounted, these are ordinary directories.
   std::list<testing::SmallDisk> disks;
   for (const char* const name : {"a", "b", "c", "d", "e", "f"}) {
     const base::FilePath disk = machine->InstallPath(name);
-    ASSERT_TRUE(disks.emplace_back(disk).is_mounted() && base::SetPosixFilePermissions(disk, 0755));
+    disks.emplace_back(disk);
+    ASSERT_EQ(disks.back().is_mounted(), disks.front().is_mounted());
+    ASSERT_TRUE(base::SetPosixFilePermissions(disk, 0755));
   }
   // "Library" was writable for other users. One of them has replaced the directories `shim` and
   // `caches` by links to `victim`, and owns everything in `exchanged`.
@@ -230,8 +232,9 @@ TEST_P(SetupTest, ClosesWhatOthersMayWrite) {
   // because an ordinary user's program may serve the file system, and claim that everything there
   // belongs to root. The updater can't delete a mount point either, so it must end with an error.
   const testing::SmallDisk version(machine->InstallPath("11.0"));
-  ASSERT_TRUE(version.is_mounted() &&
-              base::CreateDirectory(machine->InstallPath("11.0/TarvelBrowserUpdater.app")));
+  ASSERT_EQ(version.is_mounted(), disks.front().is_mounted());
+  if (!version.is_mounted()) GTEST_SKIP() << "mounting is forbidden here";
+  ASSERT_TRUE(base::CreateDirectory(machine->InstallPath("11.0/TarvelBrowserUpdater.app")));
   EXPECT_EQ(Run(machine->Current(), "--wake-all"), kErrorFailedToDeleteFolder);
 }
 
