@@ -189,7 +189,7 @@ TEST_F(UnzipTest, ExtractsSeveralArchivesAtOnce) {
 
 TEST_F(UnzipTest, FailsOnAFullDisk) {
   const ::testing::SmallDisk disk(Path("disk"));
-  if (!disk.is_mounted()) GTEST_SKIP();
+  if (!disk.is_mounted()) GTEST_SKIP() << "mounting is forbidden here";
   Write("archive", BuildArchive({{"large", std::string(1 << 20, 'a')}}));
   EXPECT_FALSE(UnzipToDirectory(Path("archive"), Path("disk"), {}, /*create_links=*/true));
   EXPECT_EQ(errno, ENOSPC);

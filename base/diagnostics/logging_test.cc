@@ -178,7 +178,7 @@ TEST_CHILD(WithStuckSystemLog) {
 
 TEST(LoggingTest, GoesOnWhenTheSystemLogIsStuck) {
   const int result = testing::Child("WithStuckSystemLog").Wait();
-  if (result == kMayNotMount) GTEST_SKIP() << "Only root can replace the system log.";
+  if (result == kMayNotMount) GTEST_SKIP() << "mounting is forbidden here";
   EXPECT_EQ(result, 0);
 }
 

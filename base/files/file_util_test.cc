@@ -67,7 +67,7 @@ TEST_F(FileUtilTest, DeletesNothingOutsideATreeThatItsOwnerKeepsChanging) {
 
 TEST_F(FileUtilTest, KeepsDirectoriesAboveWhatCanNotBeDeleted) {
   std::optional<testing::SmallDisk> disk(Path("tree/busy"));
-  if (!disk->is_mounted()) GTEST_SKIP() << "Only root can keep a directory busy.";
+  if (!disk->is_mounted()) GTEST_SKIP() << "mounting is forbidden here";
   Write("tree/busy/file", "x");
   ASSERT_TRUE(SetPosixFilePermissions(Path("tree/busy"), 0555));
   EXPECT_FALSE(DeletePathRecursively(Path("tree")));

@@ -92,7 +92,7 @@ TEST_F(MoveTest, KeepsTheSourceWhenSomethingCanNotBeCopied) {
 
 TEST_F(MoveTest, KeepsTheSourceWhenThereIsNoSpace) {
   const testing::SmallDisk disk(Path("small"));
-  if (!disk.is_mounted()) GTEST_SKIP() << "Only root can limit the space.";
+  if (!disk.is_mounted()) GTEST_SKIP() << "mounting is forbidden here";
   ASSERT_TRUE(WriteFile(Memory("tree/large"), std::string(100000, 'x')));
   EXPECT_FALSE(Move(Memory("tree"), Path("small/tree")));
   EXPECT_EQ(GetFileSize(Memory("tree/large")), 100000);

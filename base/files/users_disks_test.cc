@@ -47,7 +47,7 @@ class UsersDisksTest : public testing::FileFixture {
   void SetUp() override {
     ASSERT_TRUE(CreateDirectory(disk_));
     served_.emplace(disk_, SilentDisk::Requests::kAllButClosing);
-    if (!served_->is_mounted()) GTEST_SKIP() << "Mounting is forbidden here.";
+    if (!served_->is_mounted()) GTEST_SKIP() << "mounting is forbidden here";
   }
 
   const FilePath disk_ = Path("library/folder/disk");

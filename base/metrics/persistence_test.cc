@@ -206,7 +206,7 @@ TEST_F(PersistenceTest, NoFileIsMovedWhileAnotherHasTheDirectory) {
 
 TEST_F(PersistenceTest, AFullDiskLeavesNoFileAndTheHistogramsOnTheHeap) {
   const testing::SmallDisk disk(Path("disk"));
-  if (!disk.is_mounted()) GTEST_SKIP() << "Needs the right to mount.";
+  if (!disk.is_mounted()) GTEST_SKIP() << "mounting is forbidden here";
   EXPECT_FALSE(Allocator::CreateWithActiveFileInDir(Path("disk"), 1 << 20, 0, "M"));
   EXPECT_FALSE(PathExists(Path("disk/M-active.pma")));
   RecordOneOfEach();

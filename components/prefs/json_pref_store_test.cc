@@ -271,7 +271,7 @@ TEST_F(JsonPrefStoreTest, LosesNothingWhenTheThreadPoolShutsDown) {
 
 TEST_F(JsonPrefStoreTest, WritesOnceAFullDiskHasSpaceAgain) {
   const testing::SmallDisk disk(Path("disk"));
-  if (!disk.is_mounted()) GTEST_SKIP() << "Only root can limit the space.";
+  if (!disk.is_mounted()) GTEST_SKIP() << "mounting is forbidden here";
   const std::string old_text(20000, 'o');
   const std::string new_text(30000, 'n');
   // Each function makes the store repeat the failed write.

@@ -49,7 +49,7 @@ TEST_F(XzDecoderTest, SucceedsOnlyAtTheEndOfAStream) {
 
 TEST_F(XzDecoderTest, FailsOnAFullDisk) {
   const testing::SmallDisk disk(Path("disk"));
-  if (!disk.is_mounted()) GTEST_SKIP();
+  if (!disk.is_mounted()) GTEST_SKIP() << "mounting is forbidden here";
   EXPECT_FALSE(Decode(Encode(std::string(1 << 20, 'a')), "disk/decoded"));
 }
 

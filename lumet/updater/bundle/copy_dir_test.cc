@@ -93,7 +93,7 @@ TEST_F(CopyDirTest, CountsAllEntriesAndTheirContentAgainstItsLimit) {
 
 TEST_F(CopyDirTest, EntersNoOtherMount) {
   const testing::SmallDisk disk(Path("tree/disk"));
-  if (!disk.is_mounted()) GTEST_SKIP();
+  if (!disk.is_mounted()) GTEST_SKIP() << "mounting is forbidden here";
   Write("tree/disk/secret", "");
   ASSERT_TRUE(base::SetPosixFilePermissions(Path("tree/disk/secret"), 0600));
   EXPECT_FALSE(CopyDir(Path("tree"), Path("to"), true));

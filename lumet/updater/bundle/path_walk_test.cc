@@ -92,7 +92,7 @@ TEST_F(PathWalkTest, LeavesADiskOnlyIfRootHasItMounted) {
   for (const char* name : {"victim/app", "a disk", "etc"})
     ASSERT_TRUE(base::CreateReadableDirectory(path(name)));
   if (mount("none", disk.value().c_str(), "tmpfs", MS_NOSUID | MS_NODEV, "mode=755") != 0)
-    GTEST_SKIP() << "Mounting is forbidden here.";
+    GTEST_SKIP() << "mounting is forbidden here";
   EXPECT_TRUE(base::CreateReadableDirectory(disk.Append("app")));
   EXPECT_TRUE(base::CreateSymbolicLink(path("victim"), disk.Append("link")));
 
@@ -191,7 +191,7 @@ TEST_F(PathWalkTest, ABindMountLacksWhatItsSourceLacks) {
   const FilePath bound = path("bound");
   if (mount(disk.Append("apps").value().c_str(), bound.value().c_str(), nullptr, MS_BIND,
             nullptr) != 0)
-    GTEST_SKIP() << "Mounting is forbidden here.";
+    GTEST_SKIP() << "mounting is forbidden here";
   base::SetMachineRootForTests(tree_.GetPath());
   const auto bind = [&](const char* from, const char* to, const char* option) {
     return path(from).value() + " " + path(to).value() + " none " + option + " 0 0\n";

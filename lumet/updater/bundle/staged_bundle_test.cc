@@ -242,7 +242,7 @@ TEST_F(StagedBundleTest, ReplacesWhatLiesInALowerLayerAndSurvivesEveryKill) {
     ASSERT_EQ(InstalledVersion(), "one");
   };
   if (mount("none", layers.c_str(), "tmpfs", 0, nullptr) != 0)
-    GTEST_SKIP() << "Only root can mount.";
+    GTEST_SKIP() << "mounting is forbidden here";
   EXPECT_TRUE(base::CreateDirectory(Path("layers/lower")));
   EXPECT_TRUE(Replace(Path("one"), Path("layers/lower/A.app")));
   for (const char* const name : {"layers/lower/A.app", "layers/lower/A.app/0"})
@@ -297,7 +297,7 @@ TEST_F(StagedBundleTest, DeletesNothingThatIsMountedInTheOldBundle) {
   // A bind mount can have the same device number as the directory around it. So comparing device
   // numbers isn't enough to find mounts.
   if (mount(Path("one").value().c_str(), mount_point.value().c_str(), nullptr, MS_BIND, nullptr))
-    GTEST_SKIP() << "Only root can mount.";
+    GTEST_SKIP() << "mounting is forbidden here";
   const std::string log = testing::StderrOf([&] { EXPECT_TRUE(Replace(Path("two"), app_)); });
   EXPECT_EQ(InstalledVersion(), "two");
   EXPECT_EQ(Read("one/0"), "one");

@@ -202,7 +202,7 @@ TEST_F(InstallerTest, PrefersTheClientsInstallData) {
 
 TEST_F(InstallerTest, RunsNothingWithoutItsInstallData) {
   const testing::SmallDisk disk(Path("source"));
-  if (!disk.is_mounted()) GTEST_SKIP();
+  if (!disk.is_mounted()) GTEST_SKIP() << "mounting is forbidden here";
   AddScript(".install", "echo ran");
   EXPECT_EQ(Install(std::nullopt, std::string(1 << 20, 'a')), Failure(-3));
   EXPECT_EQ(Read("log"), "");
@@ -289,7 +289,7 @@ TEST_F(InstallerTest, ReplacesNothingButABundle) {
 
 TEST_F(InstallerTest, TellsWhenThereIsNoRoomForTheBundle) {
   const testing::SmallDisk disk(Path("disk"));
-  if (!disk.is_mounted()) GTEST_SKIP();
+  if (!disk.is_mounted()) GTEST_SKIP() << "mounting is forbidden here";
   AddBundle("A.app");
   Write("source/A.app/large", std::string(1 << 20, 'a'));
   app_.existence_checker_path = Path("disk/A.app");

@@ -304,7 +304,7 @@ TEST_F(SystemSetupTest, ChecksTheCopyThatItRuns) {
 TEST_F(SystemSetupTest, AModeThatCannotBeSetIsAFailureOfItsOwn) {
   const fs::path path = directory / "disk";
   const testing::SmallDisk disk(base::FilePath(path.string()));
-  if (!disk.is_mounted()) GTEST_SKIP() << "Can't mount";
+  if (!disk.is_mounted()) GTEST_SKIP() << "mounting is forbidden here";
   const TestBrowserBundle browser(path / "Browser.app");
   browser.CarryScripts("exit 0", "exit 0");
   browser.GiveToUser();
@@ -319,7 +319,7 @@ TEST_F(SystemSetupTest, AnotherMountIsNotEntered) {
   const TestBrowserBundle browser = NewBrowser();
   browser.GiveToUser();
   const testing::SmallDisk disk(base::FilePath((browser.path() / "disk").string()));
-  if (!disk.is_mounted()) GTEST_SKIP() << "Can't mount";
+  if (!disk.is_mounted()) GTEST_SKIP() << "mounting is forbidden here";
   Make(browser.path() / "disk/file", kBrowserUser, 0600);
 
   EXPECT_EQ(HandOver(browser.path()), kFailedToChangeOwner);

@@ -57,7 +57,7 @@ class FullDiskTest : public TrialFixture {
     if (IsSkipped()) return;
     for (const base::FilePath& path : {machine->LibraryPath(""), machine->AppPath("x").DirName()}) {
       if (!disks_.emplace_back(path, machine->user()).is_mounted())
-        GTEST_SKIP() << "This user can't mount a disk";
+        GTEST_SKIP() << "mounting is forbidden here";
     }
     InstallWithNotesBundle();
   }

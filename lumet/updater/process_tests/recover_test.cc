@@ -165,7 +165,7 @@ TEST_P(RecoverTest, KeepsAnApplicationWhoseDiskIsReadOnlyForNow) {
   InstallWithNotes();
   const base::FilePath path = machine->AppPath("paint");
   const testing::SmallDisk disk(path);
-  if (!disk.is_mounted()) GTEST_SKIP() << "This user can't mount a disk";
+  if (!disk.is_mounted()) GTEST_SKIP() << "mounting is forbidden here";
   Register("paint", "3.0");
   ASSERT_EQ(mount("", path.value().c_str(), "", MS_REMOUNT | MS_RDONLY, nullptr), 0);
 

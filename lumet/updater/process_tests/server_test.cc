@@ -547,7 +547,7 @@ TEST_P(ServerTest, OrdinaryUserDoesNotWaitForALauncherThatCannotBecomeRoot) {
                            "/usr/bin/setpriv",
                            as_nobody,
                            "/usr/bin/env"};
-  if (machine->Run(on_nosuid_mount).exit_code != 0) GTEST_SKIP() << "Mounts are refused here";
+  if (machine->Run(on_nosuid_mount).exit_code != 0) GTEST_SKIP() << "mounting is forbidden here";
   expect_no_wait(on_nosuid_mount);
 }
 

@@ -69,7 +69,7 @@ TEST_P(UninstallTest, SaysThatAnotherVersionHasStayedAndNotThatItsProgramFailed)
   InstallWithNotes();
   PutCompanion();
   const testing::SmallDisk disk(machine->InstallPath("9.0/disk"));
-  if (!disk.is_mounted()) GTEST_SKIP() << "This user can't mount a disk";
+  if (!disk.is_mounted()) GTEST_SKIP() << "mounting is forbidden here";
   EXPECT_EQ(Run("--uninstall"), 81);
   // The uninstaller has renamed the install directory, but couldn't delete it, because `disk` is
   // mounted in it. Restores the old name, so that the destructor of `disk` finds the mount point.

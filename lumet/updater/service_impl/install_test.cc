@@ -436,7 +436,7 @@ TEST_F(InstallTest, AnOfflineInstallIsWrittenDownAtOnceAndAgreesToNothing) {
 
 TEST_F(InstallTest, SaysThatAFullDiskHasNotKeptTheVersion) {
   const testing::SmallDisk disk(InstallPath(""));
-  if (!disk.is_mounted()) GTEST_SKIP() << "Only root can limit the space.";
+  if (!disk.is_mounted()) GTEST_SKIP() << "mounting is forbidden here";
   Start();
   base::WriteFile(InstallPath("filler"), std::string(64 << 10, 'x'));
   Call install;

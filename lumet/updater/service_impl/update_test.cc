@@ -256,7 +256,7 @@ TEST_F(UpdateTest, ARegistrationIsOnTheDiskWhenItIsAnswered) {
 
 TEST_F(UpdateTest, SaysThatAFullDiskKeepsNoRegistration) {
   const testing::SmallDisk disk(InstallPath(""));
-  if (!disk.is_mounted()) GTEST_SKIP() << "Only root can limit the space.";
+  if (!disk.is_mounted()) GTEST_SKIP() << "mounting is forbidden here";
   Start();
   ASSERT_EQ(Register("first", "1.0"), kRegistrationSuccess);
   base::WriteFile(InstallPath("filler"), std::string(64 << 10, 'x'));
@@ -308,7 +308,7 @@ TEST_F(UpdateTest, RemembersPathsThatAreNotUtf8) {
 
 TEST_F(UpdateTest, DoesNotRegisterWhatLiesOnAReadOnlyDisk) {
   const testing::SmallDisk disk(Path("disk"));
-  if (!disk.is_mounted()) GTEST_SKIP() << "Needs the right to mount.";
+  if (!disk.is_mounted()) GTEST_SKIP() << "mounting is forbidden here";
   Start();
   ASSERT_EQ(mount("", Path("disk").value().c_str(), "", MS_REMOUNT | MS_RDONLY, nullptr), 0);
   EXPECT_EQ(Register(kNotes, "1.0", Path("disk")), kRegistrationError);
