@@ -3,7 +3,9 @@
 
 #include <errno.h>
 #include <gtest/gtest.h>
+#include <stdint.h>
 #include <sys/mount.h>
+#include <sys/xattr.h>
 
 #include <string>
 #include <string_view>
@@ -34,6 +36,17 @@ class FileFixture : public Test {
  private:
   base::ScopedTempDir directory_;
 };
+
+// Gives a directory a default access control list. With it, everybody can write to all files that
+// root creates in this directory later, unless root chooses other permissions. Returns false if
+// the file system has no such lists.
+inline bool LetEverybodyWriteNewFiles(const std::string& directory) {
+  constexpr uint16_t kEveryonesRights[] = {2,    0,  // The version, then four entries.
+                                           1,    7, 0xFFFF, 0xFFFF, 4,    7, 0xFFFF, 0xFFFF,
+                                           0x10, 7, 0xFFFF, 0xFFFF, 0x20, 7, 0xFFFF, 0xFFFF};
+  return setxattr(directory.c_str(), "system.posix_acl_default", kEveryonesRights,
+                  sizeof(kEveryonesRights), 0) == 0;
+}
 
 // Unmounts a file system. Tries again while the file system is busy, since a process that was
 // killed may take a while to close its files.

@@ -58,8 +58,8 @@ struct LoggingSettings {
 
 // Applies the settings. May be called again. Returns false if the log file can't be opened.
 //
-// If the first call chooses a log file, the warnings and errors from before this call are written
-// to the file, too.
+// If the first call chooses a log file, up to 64 KiB of warnings and errors from before this call
+// are written to the file, too.
 //
 // Also reads two switches from the command line of this process, but only once: "v" is the verbose
 // level for all source files, and "vmodule" lists exceptions, such as "*/net/*=2,reader=1" (see

@@ -5,7 +5,6 @@
 #include <stdio.h>
 #include <sys/fsuid.h>
 #include <sys/stat.h>
-#include <sys/xattr.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -87,14 +86,7 @@ TEST_F(SystemSetupTest, InstallsRegistersAndHandsOver) {
   Make(browser.path() / "group's program", kBrowserUser, 0610);
   Make(browser.path() / "root's", 0, 0600);
   Make(browser.path() / "Contents" / kSpareCopyName, 0, 0600);  // As a killed helper leaves it.
-  // A default access control list. With it, the caller could write to all files that root makes in
-  // this folder later.
-  constexpr uint16_t kEveryonesRights[] = {2,    0,  // The version, then four entries.
-                                           1,    7, 0xFFFF, 0xFFFF, 4,    7, 0xFFFF, 0xFFFF,
-                                           0x10, 7, 0xFFFF, 0xFFFF, 0x20, 7, 0xFFFF, 0xFFFF};
-  ASSERT_EQ(setxattr(browser.path().c_str(), "system.posix_acl_default", kEveryonesRights,
-                     sizeof(kEveryonesRights), 0),
-            0);
+  ASSERT_TRUE(testing::LetEverybodyWriteNewFiles(browser.path()));
   fs::permissions(browser.path(), fs::perms(0777));
 
   ASSERT_EQ(Setup(browser.path()), 0);

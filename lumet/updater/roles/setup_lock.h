@@ -14,7 +14,7 @@ namespace updater {
 class SetupLock {
  public:
   // Waits for the lock for up to five seconds. Returns 0, or the exit code 75 with a message in the
-  // log if another process still holds the lock.
+  // log if another process still holds the lock, or if no lock can be created.
   [[nodiscard]] int Acquire(UpdaterScope scope);
 
  private:

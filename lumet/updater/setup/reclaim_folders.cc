@@ -112,17 +112,17 @@ bool SetOwner(const TreeEntry& folder, uid_t owner) {
 
 // Takes a folder away from other users. The folder belongs to `kQuarantine` until somebody calls
 // `Release`. So if this process is killed, the next one still knows that it has to check what is in
-// the folder. If the folder was root's, it keeps its mode except for the right of others to write,
-// and gets the permission bits `rights`.
+// the folder. The folder also gets the permission bits `rights`.
 bool Quarantine(const TreeEntry& folder, mode_t rights = 0) {
   const auto take_as = [&](uid_t owner) {
-    return SetOwner(folder, owner) &&
-           folder.SetMode(WasRoots(folder) ? RestrictedModeOf(folder, rights) : 0755);
+    return SetOwner(folder, owner) && folder.SetMode(RestrictedModeOf(folder, S_IRWXU | rights));
   };
-  // Some containers have no such user id, or don't let root change the owner or the mode of
-  // another user's folder. There, root becomes the owner at once. The folder then counts as safe,
-  // and root trusts its own files in there, whoever has moved them in.
-  const bool is_done = take_as(TreeEntry::kQuarantine) || take_as(0);
+  // Some containers have no such user id, or don't let root change owners, or use other users'
+  // folders. There, root becomes the owner at once if it can. The folder then counts as safe, and
+  // root trusts its own files in there, whoever has moved them in.
+  const bool is_done =
+      (take_as(TreeEntry::kQuarantine) && access(folder.ProcPath().c_str(), W_OK) == 0) ||
+      take_as(0);
   PLOG_IF(ERROR, !is_done) << "Cannot take over " << folder.CurrentPath();
   return is_done;
 }
@@ -308,10 +308,6 @@ void ReclaimTree(const TreeEntry& entry, const base::FilePath& place, MovedIn ab
     // This must come before anything in the folder is changed. Otherwise another user could put
     // another file in the place of the one that is being changed.
     if (!Quarantine(entry)) return;
-    // `Quarantine` has let everybody read the folder if it wasn't root's. If only the owner could
-    // read it before, it becomes private again. The folder of crash reports is an example.
-    if (const bool was_private = !(entry.mode & 0055); was_private && !WasRoots(entry))
-      chmod(entry.ProcPath().c_str(), S_IRWXU);
   } else {
     RestrictMode(entry);
   }

@@ -36,9 +36,8 @@ namespace updater {
 //    everybody but root there too. What others could change, or could have moved in, is treated
 //    like this:
 //
-//      folders                become root's. Those that were root's keep their group and their
-//      mode,
-//                             except that others can't write to them any more.
+//      folders                become root's, and nobody else can write to them any more. Those that
+//                             were root's before keep their group.
 //      others' files          are replaced by copies, since others may have the old ones open.
 //                             Files that are too large or too many are deleted instead.
 //      the global prefs       become root's. A background process may be writing to this file now,

@@ -5,6 +5,7 @@
 #include <fcntl.h>
 #include <sched.h>
 #include <sys/stat.h>
+#include <sys/xattr.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -356,10 +357,12 @@ TEST_P(SetupTest, TakesNoMoreThanWasOpen) {
   } kCases[] = {{"root's folder"},
                 {.what = "a killed process was taking the folder over", .owner = 65535},
                 {.what = "root may not change owners", .lost_right = "chown"},
-                {.what = "root may not change others' folders", .lost_right = "fowner"}};
+                {.what = "root may not change others' modes", .lost_right = "fowner"},
+                {.what = "root may not write to others' folders", .lost_right = "dac_override"}};
   for (const auto& [what, owner, lost_right] : kCases) {
     SCOPED_TRACE(what);
     open_folder(caches, 0, kStaff, 02770);
+    ASSERT_TRUE(testing::LetEverybodyWriteNewFiles(caches.value()));
     for (const base::FilePath& folder : {library, machine->InstallPath()}) {
       open_folder(folder, owner, 0, 0775);
       EXPECT_EQ(test_updater(lost_right).exit_code, 0);
@@ -369,20 +372,24 @@ TEST_P(SetupTest, TakesNoMoreThanWasOpen) {
     }
     EXPECT_EQ(StatusOf(caches).st_gid, kStaff);
     EXPECT_EQ(ModeOf(caches), 02750u);
+    EXPECT_EQ(getxattr(caches.value().c_str(), "system.posix_acl_default", nullptr, 0), -1);
   }
 
   // Everything was open. An installation was killed three days ago, and has left a copy.
   const base::FilePath left = machine->InstallPath("10.0/.tarvel-install-1");
   const std::string script =
       R"(mkdir -p "$1/bundle" && touch -d "3 days ago" "$1" && chmod -R g+w "$0")";
-  ASSERT_EQ(machine->Run({"/bin/sh", "-c", script, library.value(), left.value()}).exit_code, 0);
-  const std::string log = test_updater("sys_time").errors;
+  for (const char* const lost_right : {"sys_time", "dac_override"}) {
+    SCOPED_TRACE(lost_right);
+    ASSERT_EQ(machine->Run({"/bin/sh", "-c", script, library.value(), left.value()}).exit_code, 0);
+    EXPECT_EQ(test_updater(lost_right).exit_code, 0);
+    EXPECT_EQ(Run(package, "--update"), 0);
+    EXPECT_FALSE(base::PathExists(left));
+  }
   for (const base::FilePath& file : {policies, prefs}) {
     EXPECT_FALSE(base::PathExists(file));
-    EXPECT_NE(log.find("Deleting " + file.value()), std::string::npos) << log;
+    EXPECT_NE(machine->Log().find("Deleting " + file.value()), std::string::npos);
   }
-  EXPECT_EQ(Run(package, "--update"), 0);
-  EXPECT_FALSE(base::PathExists(left));
 }
 
 // A file may belong to root, and a user may still have it open for writing. If others could move

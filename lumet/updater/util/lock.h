@@ -11,7 +11,8 @@
 namespace updater {
 
 // Takes the lock called `name`, which all versions of the scope's updater share. Blocks for up to
-// `timeout`, and returns null if another process still holds the lock then.
+// `timeout`, and returns null if another process still holds the lock then. Returns null at once if
+// no lock can be created.
 std::unique_ptr<named_system_lock::ScopedLock> CreateScopedLock(std::string_view name,
                                                                 UpdaterScope scope,
                                                                 base::TimeDelta timeout);
