@@ -524,7 +524,7 @@ void LaunchSystemUpdater(const Request& request) {
   // needs root's group id or the capability CAP_SYS_PTRACE.
   if (setgid(0) != 0) err(EX_NOPERM, "can't setgid 0");
   CheckProcessTable();
-  if (setuid(0) != 0) err(EX_NOPERM, "can't setuid 0");
+  if (setresuid(0, 0, 0) != 0) err(EX_NOPERM, "can't setuid 0");
   CheckKernel();
   for (const Limit& limit : kLimits) RaiseLimit(limit);
   const bool asks_systemd = IsSystemdRunning();

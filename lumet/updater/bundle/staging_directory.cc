@@ -68,9 +68,6 @@ bool RestoreBundle(int parent, int staging) {
   if (!TreeEntry::Open(staging, kCopyName)) return errno == ENOENT;
   base::DirectoryReader old(staging, kRestoreDirectory, /*follows_link=*/false);
   if (!old.IsValid()) return errno == ENOENT;
-  // `ReclaimFolders` leaves the directory in quarantine if others can have put something into it.
-  struct stat info;
-  if (fstat(old.fd(), &info) != 0 || info.st_uid != geteuid()) return true;
   const char* const bundle = old.Next();
   if (!bundle) return errno == 0;
   return !IsMissing(parent, bundle) || (base::DeleteRecursivelyAt(parent, bundle) &&

@@ -50,9 +50,8 @@ base::ScopedFD MakeStagingDirectory(int parent, std::string* name);
 bool DeleteStagingDirectory(int parent, const std::string& name, int staging);
 
 // If a process was killed while it replaced the bundle "A.app", this bundle may be missing or
-// partly deleted. In this case, moves "old/A.app" from the staging directory to its place, unless
-// "old" doesn't belong to this process's user. Returns false if that fails, or if the staging
-// directory can't be read.
+// partly deleted. In this case, moves "old/A.app" from the staging directory to its place. Returns
+// false if that fails, or if the staging directory can't be read.
 bool RestoreBundle(int parent, int staging);
 
 // Calls `RestoreBundle` for each staging directory in `parent` that no process uses. Then deletes

@@ -48,9 +48,10 @@ base::FilePath TargetOf(int directory, const base::FilePath& name) {
 }
 
 // Returns the permission bits of `entry`, without the right of others than its owner to write, and
-// with the bits `rights`.
+// with the bits `rights`. Keeps the mode that marks a partly deleted bundle.
 mode_t RestrictedModeOf(const TreeEntry& entry, mode_t rights) {
-  return (entry.mode & 07777 & ~mode_t{S_IWGRP | S_IWOTH}) | rights;
+  const mode_t mode = entry.mode & 07777;
+  return mode == kModeOfPartlyDeleted ? mode : (mode & ~mode_t{S_IWGRP | S_IWOTH}) | rights;
 }
 
 // Takes the right to write to `entry` from everybody but root, and adds the permission bits
@@ -96,7 +97,8 @@ enum class MovedIn {
   kEverything,
 };
 
-// `above` is the result for the folder that contains `folder`.
+// Returns what others can have moved into `folder`. `above` is the result for the folder that
+// contains `folder`.
 MovedIn GetMovedIn(const TreeEntry& folder, MovedIn above) {
   if (above == MovedIn::kEverything) return above;
   if (!WasOpen(folder)) return MovedIn::kNothing;
@@ -117,9 +119,9 @@ bool Quarantine(const TreeEntry& folder, mode_t rights = 0) {
   const auto take_as = [&](uid_t owner) {
     return SetOwner(folder, owner) && folder.SetMode(RestrictedModeOf(folder, S_IRWXU | rights));
   };
-  // Some containers have no such user id, or don't let root change owners, or use other users'
-  // folders. There, root becomes the owner at once if it can. The folder then counts as safe, and
-  // root trusts its own files in there, whoever has moved them in.
+  // In some containers this user id doesn't exist, or root may not change owners, or may not write
+  // to other users' folders. There, root becomes the owner at once if it can. The folder then
+  // counts as safe, and root trusts its own files in there, whoever has moved them in.
   const bool is_done =
       (take_as(TreeEntry::kQuarantine) && access(folder.ProcPath().c_str(), W_OK) == 0) ||
       take_as(0);
@@ -220,12 +222,12 @@ void TakeGroup(const base::FilePath& place) {
 bool TakeOverPrefs(const TreeEntry& entry) {
   struct stat old, now;
   const auto set_mode = [&](mode_t mode) { return chmod(entry.ProcPath().c_str(), mode) == 0; };
-  // Sets the mode first, because this process may be killed at any moment. Sets it again at the
-  // end, because the previous owner could change it in between.
   const auto set = [&](uid_t owner, gid_t group, mode_t mode) {
-    return set_mode(mode) && fchownat(entry.fd.get(), "", owner, group, AT_EMPTY_PATH) == 0 &&
-           set_mode(mode);
+    return fchownat(entry.fd.get(), "", owner, group, AT_EMPTY_PATH) == 0 && set_mode(mode);
   };
+  // Sets the sticky bit before root becomes the owner. If this process is killed in between, the
+  // next one still sees that the file has to be replaced.
+  set_mode(S_ISVTX | 0644);
   // Each user who may write to the file can also create a hard link to it. So the links are counted
   // only after `set` has left this right to root alone.
   const bool is_done = fstat(entry.fd.get(), &old) == 0 && set(0, 0, S_ISVTX | 0644) &&
@@ -327,7 +329,14 @@ void ReclaimTree(const TreeEntry& entry, const base::FilePath& place, MovedIn ab
       RestrictMode(*child);
     }
   }
-  if (was_open && !IsInBundle(place)) Release(entry);
+  if (!was_open || IsInBundle(place)) return;
+  // If a process was killed while it installed a version, the next installation puts the bundle in
+  // "old" in the place of the version's bundle, without checking it.
+  if (place.BaseName().value().starts_with(kStagingPrefix) &&
+      !base::DeleteRecursivelyAt(entry.fd.get(), kRestoreDirectory)) {
+    return;
+  }
+  Release(entry);
 }
 
 struct ProtectedPath {
@@ -358,8 +367,7 @@ void ReclaimAll(const base::FilePath& library) {
   for (const auto& [place, rights] : GetProtectedPaths(library))
     ReclaimPath(library, place, rights, quarantined);
   const base::FilePath directory = *GetInstallDirectory(scope);
-  // `ReclaimPath` has put the folders above the install directory into quarantine if they were
-  // open.
+  // Folders that were open are in quarantine now, so `GetMovedIn` still recognises them.
   MovedIn above = MovedIn::kNothing;
   for (const base::FilePath& place : GetPathsTo(directory.DirName(), library))
     if (const std::optional<TreeEntry> folder = WalkTo(place)) above = GetMovedIn(*folder, above);
@@ -369,7 +377,7 @@ void ReclaimAll(const base::FilePath& library) {
   // Installers run `vdadmin`, which they find through a symbolic link. If `ReclaimPath` has deleted
   // that link, it is created again at once. The next background process would also create it, but
   // an installer may run before that.
-  const bool is_lost = ReclaimPath(library, *GetVordellAdminPath(scope), 0, quarantined);
+  const bool is_lost = ReclaimPath(library, *GetVordellAdminPath(scope), 0055, quarantined);
   if (is_lost && base::PathExists(*GetCurrentLinkPath(scope))) InstallLegacyShims(scope);
   // Releases the folders only now, because several of these paths lead through the same folders.
   // Some paths lead into a version's bundle, whose folders stay in quarantine.

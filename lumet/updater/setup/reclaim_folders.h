@@ -19,10 +19,12 @@ namespace updater {
 // belongs to root, but whose interpreter is the user's own. Tools that root runs in a user's home
 // leave such programs. So a folder that others could change first gets the owner
 // `TreeEntry::kQuarantine`. Root becomes its owner only when the updater's files in it have been
-// checked.
+// checked. In containers where this owner can't be used, root becomes the owner at once, and trusts
+// its own files there.
 //
-// If only a single folder of root's was open, root still trusts the folders in it to which nobody
-// else could write, and everything in them. Users can't move such a folder into another one.
+// If a folder of root's was open, but the folder above it wasn't, root still trusts the folders in
+// it to which only root could write, with everything in them. To move a folder into another one, a
+// user must be allowed to write to the moved folder.
 //
 // What the function does, in this order:
 //
@@ -75,10 +77,10 @@ namespace updater {
 // help if another user owns a folder above "/Library": that user can still replace the whole folder
 // "/Library".
 //
-// The function also lets everybody read the folders that lead to this version's launcher, even if
-// root has created them with a strict umask. It doesn't change anything else. For example, if the
-// launcher isn't set-user-id any more, the function doesn't repair this, since an administrator may
-// want it so.
+// The function also lets everybody read the folders that lead to this version's launcher and to
+// `vdadmin`, even if root has created them with a strict umask. It doesn't change anything else.
+// For example, if the launcher isn't set-user-id any more, the function doesn't repair this, since
+// an administrator may want it so.
 //
 // Each process of the machine's updater, except crash handlers, calls this first, before it opens
 // its log in the install directory. `DoSetup` and `InstallAfresh` call it again. Blocks. Only one

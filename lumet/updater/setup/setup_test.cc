@@ -40,6 +40,15 @@ class SetupTest : public ScratchMachineFixture {
   int Run(const base::FilePath& bundle, const std::string& role) {
     return machine->RunUpdater(bundle, {role}).exit_code;
   }
+
+  // Runs the updater without one of root's capabilities, as in many containers.
+  ScratchMachine::Outcome RunWithout(const std::string& capability, const base::FilePath& bundle,
+                                     const std::string& role) {
+    std::vector<std::string> command = {"/usr/bin/setpriv", "--bounding-set=-" + capability};
+    const std::vector<std::string> updater = machine->UpdaterCommand(bundle, {role});
+    command.insert(command.end(), updater.begin(), updater.end());
+    return machine->Run(command);
+  }
 };
 INSTANTIATE_IN_BOTH_SCOPES(SetupTest);
 
@@ -259,6 +268,9 @@ TEST_P(SetupTest, GivesBackToRootWhatBecameSomebodyElses) {
   for (const base::FilePath& file : {report, policies})
     ASSERT_TRUE(base::CreateDirectory(file.DirName()) && base::WriteFile(file, "secret") &&
                 base::SetPosixFilePermissions(file, 0600));
+  // Everybody must be able to run the program `vdadmin` afterwards.
+  const base::FilePath shims = machine->LibraryPath("Tarvel");
+  ASSERT_TRUE(base::SetPosixFilePermissions(shims, 0700));
   give_away();
   // The user "nobody" now owns these files, and may keep them open when root owns them again. So
   // the updater must replace them by copies. "nobody" has also created a file that is too large to
@@ -284,6 +296,7 @@ TEST_P(SetupTest, GivesBackToRootWhatBecameSomebodyElses) {
   EXPECT_NE(StatusOf(program).st_ino, old_files[1]);
   EXPECT_EQ(ModeOf(report), 0600u);
   EXPECT_EQ(ModeOf(report.DirName()), 0700u);
+  EXPECT_EQ(ModeOf(shims), 0755u);
   EXPECT_FALSE(base::PathExists(endless) || base::PathExists(policies));
 
   // The user "nobody" owns everything again, and has changed the program. So the updater must not
@@ -342,14 +355,6 @@ TEST_P(SetupTest, TakesNoMoreThanWasOpen) {
     ASSERT_TRUE(chown(folder.value().c_str(), owner, group) == 0 &&
                 chmod(folder.value().c_str(), mode) == 0);
   };
-  const auto test_updater = [&](const char* lost_right) {
-    std::vector<std::string> command = {"/usr/bin/setpriv",
-                                        std::string("--bounding-set=-") + lost_right};
-    const std::vector<std::string> updater = machine->UpdaterCommand(package, {"--test"});
-    command.insert(command.end(), updater.begin(), updater.end());
-    return machine->Run(command);
-  };
-
   constexpr struct {
     const char* what;
     uid_t owner = 0;
@@ -365,7 +370,7 @@ TEST_P(SetupTest, TakesNoMoreThanWasOpen) {
     ASSERT_TRUE(testing::LetEverybodyWriteNewFiles(caches.value()));
     for (const base::FilePath& folder : {library, machine->InstallPath()}) {
       open_folder(folder, owner, 0, 0775);
-      EXPECT_EQ(test_updater(lost_right).exit_code, 0);
+      EXPECT_EQ(RunWithout(lost_right, package, "--test").exit_code, 0);
       EXPECT_EQ(StatusOf(folder).st_uid, 0u);
       EXPECT_EQ(ModeOf(folder), 0755u);
       EXPECT_TRUE(base::PathExists(policies) && base::PathExists(prefs));
@@ -382,7 +387,7 @@ TEST_P(SetupTest, TakesNoMoreThanWasOpen) {
   for (const char* const lost_right : {"sys_time", "dac_override"}) {
     SCOPED_TRACE(lost_right);
     ASSERT_EQ(machine->Run({"/bin/sh", "-c", script, library.value(), left.value()}).exit_code, 0);
-    EXPECT_EQ(test_updater(lost_right).exit_code, 0);
+    EXPECT_EQ(RunWithout(lost_right, package, "--test").exit_code, 0);
     EXPECT_EQ(Run(package, "--update"), 0);
     EXPECT_FALSE(base::PathExists(left));
   }
@@ -447,15 +452,21 @@ TEST_P(SetupTest, RunsNothingThatLayInAnOpenFolder) {
 
   // The user has prepared the folder of the next version, as if a process had been killed while it
   // installed this version. The link must not take the place of the version's bundle.
-  install_and(R"(cd "$folder"; mkdir -p 11.0/.tarvel-install-1/bundle 11.0/.tarvel-install-1/old
-                 mkdir -p "$trap.app/Contents/MacOS"
-                 cp "$trap" "$trap.app/Contents/MacOS/TarvelBrowserUpdater"
-                 ln -s "$trap.app" 11.0/.tarvel-install-1/old/TarvelBrowserUpdater.app
-                 chown -hR nobody "$library")");
   machine->PublishUpdater("11.0");
-  EXPECT_EQ(machine->Wake().exit_code, 0);
-  EXPECT_FALSE(base::PathExists(proof));
-  EXPECT_EQ(machine->InstalledVersions(), (Versions{"10.0", "11.0"}));
+  for (const char* const lost_right : {"sys_time", "dac_override"}) {
+    SCOPED_TRACE(lost_right);
+    install_and(R"(cd "$folder"; mkdir -p 11.0/.tarvel-install-1/bundle 11.0/.tarvel-install-1/old
+                   mkdir -p "$trap.app/Contents/MacOS"
+                   cp "$trap" "$trap.app/Contents/MacOS/TarvelBrowserUpdater"
+                   ln -s "$trap.app" 11.0/.tarvel-install-1/old/TarvelBrowserUpdater.app
+                   chown -hR nobody "$library")");
+    machine->MakeCheckDue();
+    EXPECT_EQ(RunWithout(lost_right, machine->Current(), "--wake-all").exit_code, 0);
+    EXPECT_TRUE(machine->WaitUntilQuiet());
+    EXPECT_FALSE(base::PathExists(proof));
+    EXPECT_EQ(machine->InstalledVersions(), (Versions{"10.0", "11.0"}));
+    EXPECT_EQ(Run(package, "--uninstall"), 0);
+  }
 }
 
 // A user can mount a file system on a file that they own. Then each process that opens the file
