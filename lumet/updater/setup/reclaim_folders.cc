@@ -194,7 +194,8 @@ std::vector<std::string> NamesInInstallation(const base::FilePath& place) {
 }
 
 // Returns whether a folder is the bundle of a version, or a copy that another process may be about
-// to put in its place, or lies in one of these. `ReclaimVersions` checks what is in the bundle.
+// to put in its place, or lies in one of these. `ReclaimVersions` checks what is in the bundle. The
+// staging directory that contains such a copy doesn't count, so that it can be deleted later.
 bool IsInBundle(const base::FilePath& folder) {
   const std::vector<std::string> names = NamesInInstallation(folder);
   return names.size() > 1 && IsVersion(names[0]) &&
