@@ -358,7 +358,7 @@ TEST_P(SetupTest, TakesNoMoreThanWasOpen) {
   constexpr struct {
     const char* what;
     uid_t owner = 0;
-    const char* lost_right = "sys_time";
+    const char* lost_right = "sys_time";  // The updater doesn't need this one.
   } kCases[] = {{"root's folder"},
                 {.what = "a killed process was taking the folder over", .owner = 65535},
                 {.what = "root may not change owners", .lost_right = "chown"},
