@@ -49,7 +49,8 @@ struct LogFile {
   Lock lock;
   ScopedFD fd;
   std::string path;
-  // Warnings and errors from before the first call of `InitLogging`.
+  // The warnings and errors that were logged before the first call of `InitLogging`. `OpenLogFile`
+  // writes them to the file.
   std::string early_records;
 };
 
@@ -78,7 +79,7 @@ bool OpenLogFile(LogFile& file) {
   return true;
 }
 
-// Keeps a record until `OpenLogFile` writes it to the log file.
+// Adds a record to `early_records`, unless too many have been kept already.
 void KeepEarlyRecord(std::string_view text) {
   LogFile& file = GetLogFile();
   const AutoLock lock(file.lock);

@@ -26,8 +26,8 @@ class HelperTest : public ScratchMachineFixture {
   void SetUp() override {
     ScratchMachineFixture::SetUp();
     if (IsSkipped()) return;
-    // The helper serves only browsers with a valid signature. To check it, the helper reads
-    // /proc/PID/exe of the browser's process.
+    // The helper serves only browsers with a valid signature. To find the browser's program, the
+    // helper reads /proc/PID/exe.
     if (prctl(PR_CAPBSET_READ, CAP_SYS_PTRACE) != 1)
       GTEST_SKIP() << "root may not see the programs of other users' processes here, so the "
                       "privileged helper refuses every caller";

@@ -67,7 +67,7 @@ void RestrictMode(const TreeEntry& entry, mode_t rights = 0) {
       << "Cannot set the mode of what is root's";
 }
 
-// Deletes the file or symbolic link `entry`, which lies at `place`.
+// Deletes the file or symbolic link `entry`, which lies at `place`, and logs that.
 void Delete(const TreeEntry& entry, const base::FilePath& place) {
   const base::FilePath target = TargetOf(entry.fd.get(), base::FilePath());
   // A user can have put any number of files there.
@@ -93,7 +93,8 @@ enum class MovedIn {
   // Files and links, also those that belong to root. But no folder that only root could write to:
   // whoever moves a folder into another one must also be allowed to write to the moved folder.
   kFiles,
-  // Everything. Others can have prepared the folder elsewhere, and then have moved it to its place.
+  // Everything, also folders of root. Others can have prepared the whole folder in another place,
+  // and then have moved it here.
   kEverything,
 };
 
@@ -106,7 +107,7 @@ MovedIn GetMovedIn(const TreeEntry& folder, MovedIn above) {
 }
 
 // A folder of root keeps its group, since other programs may need it. Any other folder gets a group
-// with the same id as the new owner. `WasRoots` tells the two cases apart by that.
+// with the same id as the new owner. From the group, `WasRoots` later knows whose the folder was.
 bool SetOwner(const TreeEntry& folder, uid_t owner) {
   const gid_t group = WasRoots(folder) ? static_cast<gid_t>(-1) : owner;
   return fchownat(folder.fd.get(), "", owner, group, AT_EMPTY_PATH) == 0;
@@ -227,7 +228,7 @@ bool TakeOverPrefs(const TreeEntry& entry) {
     return fchownat(entry.fd.get(), "", owner, group, AT_EMPTY_PATH) == 0 && set_mode(mode);
   };
   // Sets the sticky bit before root becomes the owner. If this process is killed in between, the
-  // next one still sees that the file has to be replaced.
+  // next process still sees that the file has to be replaced.
   set_mode(S_ISVTX | 0644);
   // Each user who may write to the file can also create a hard link to it. So the links are counted
   // only after `set` has left this right to root alone.

@@ -78,7 +78,7 @@ namespace updater {
 // "/Library".
 //
 // The function also lets everybody read the folders that lead to this version's launcher and to
-// `vdadmin`, even if root has created them with a strict umask. It doesn't change anything else.
+// `vdadmin`, even if root has created them with a strict umask. The function changes nothing else.
 // For example, if the launcher isn't set-user-id any more, the function doesn't repair this, since
 // an administrator may want it so.
 //

@@ -397,8 +397,8 @@ TEST_P(SetupTest, TakesNoMoreThanWasOpen) {
   }
 }
 
-// A file may belong to root, and a user may still have it open for writing. If others could move
-// files into a bundle, such a file can be in there.
+// A user may still have a file open for writing that belongs to root by now. If the user could move
+// files into a bundle, this file can be one of the bundle's programs.
 TEST_P(SetupTest, KeepsNoFileThatSomebodyMayStillChange) {
   if (!IsSystem()) return;  // In the User scope, everything belongs to the user.
   const base::FilePath package = machine->MakeBundle("10.0");
@@ -434,8 +434,9 @@ TEST_P(SetupTest, RunsNothingThatLayInAnOpenFolder) {
     ASSERT_EQ(outcome.exit_code, 0) << outcome.errors;
   };
 
-  // The user could write to a folder, and to another one in it. So they can have moved the second
-  // one there, with the closed folder of the enterprise companion, which the uninstaller runs.
+  // The user could write to "Library" and to "Application Support" in it. So they can have prepared
+  // "Application Support" elsewhere, with a program in the place of the enterprise companion. The
+  // uninstaller must not run this program.
   install_and(R"(cd "$library/Application Support"; chmod a+w .. .
                  mkdir -p Tarvel/EnterpriseCompanion; cp "$trap" Tarvel/EnterpriseCompanion/)"
               R"(EnterpriseCompanion)");
