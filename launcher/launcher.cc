@@ -293,9 +293,6 @@ void UndoCallersChoices() {
   syscall(SYS_set_mempolicy, /*MPOL_DEFAULT*/ 0, nullptr, 0);
   syscall(SYS_keyctl, /*KEYCTL_JOIN_SESSION_KEYRING*/ 1, nullptr);
   prctl(PR_SET_TIMERSLACK, 50'000);  // In nanoseconds. This is the value of process 1.
-  // The caller may have forbidden its processes to read the processor's time stamp counter. The
-  // updater would inherit this prohibition, and crash when it reads the clock.
-  prctl(PR_SET_TSC, PR_TSC_ENABLE);
   prctl(PR_SET_THP_DISABLE, 0, 0, 0, 0);
   personality(PER_LINUX);
   WriteFile("/proc/self/oom_score_adj", "0");

@@ -82,7 +82,6 @@ TEST_CHILD(UnfriendlyCaller) {
   for (int cpu = 0; CPU_COUNT(&one_cpu) > 1; ++cpu) CPU_CLR(cpu, &one_cpu);
   sched_setaffinity(0, sizeof(one_cpu), &one_cpu);
   prctl(PR_SET_THP_DISABLE, 1, 0, 0, 0);
-  prctl(PR_SET_TSC, PR_TSC_SIGSEGV);
   WriteFile("/proc/self/oom_score_adj", "700");
   WriteFile("/proc/self/loginuid", std::to_string(getuid()));
   syscall(SYS_keyctl, /*KEYCTL_JOIN_SESSION_KEYRING*/ 1, nullptr);
@@ -372,8 +371,7 @@ TEST_F(SystemLauncherTest, TakesBackWhatTheCallerChose) {
   for (const std::string& line :
        {std::string("SigBlk:\t0000000000000000"), "processors " + std::to_string(CPU_COUNT(&cpus)),
         std::string("nice 0"), std::string("scheduling 0"), std::string("disk priority 0"),
-        std::string("forbidden clock 0"), std::string("small pages only 0"),
-        std::string("oom_score_adj 0")}) {
+        std::string("small pages only 0"), std::string("oom_score_adj 0")}) {
     EXPECT_THAT(text, HasSubstr("\n" + line + "\n"));
   }
   if (prctl(PR_CAPBSET_READ, CAP_AUDIT_CONTROL) == 1) {

@@ -58,9 +58,6 @@ int main(int argc, char** argv, char** environment) {
   fprintf(out, "nice %d\n", getpriority(PRIO_PROCESS, 0));
   fprintf(out, "scheduling %d\n", sched_getscheduler(0));
   fprintf(out, "disk priority %ld\n", syscall(SYS_ioprio_get, 1, 0));
-  int clock = 0;
-  prctl(PR_GET_TSC, &clock);
-  fprintf(out, "forbidden clock %d\n", clock == PR_TSC_SIGSEGV);
   fprintf(out, "small pages only %d\n", prctl(PR_GET_THP_DISABLE, 0, 0, 0, 0));
   for (const char* file : {"oom_score_adj", "loginuid"}) {
     std::string line;
