@@ -48,10 +48,13 @@ base::FilePath TargetOf(int directory, const base::FilePath& name) {
 }
 
 // Returns the permission bits of `entry`, without the right of others than its owner to write, and
-// with the bits `rights`. Keeps the mode that marks a partly deleted bundle.
+// with the bits `rights`. Keeps the mode that marks a partly deleted bundle. Other folders can have
+// this mode, too, but only the names of bundles end with ".app".
 mode_t RestrictedModeOf(const TreeEntry& entry, mode_t rights) {
   const mode_t mode = entry.mode & 07777;
-  return mode == kModeOfPartlyDeleted ? mode : (mode & ~mode_t{S_IWGRP | S_IWOTH}) | rights;
+  const bool is_marked =
+      mode == kModeOfPartlyDeleted && entry.CurrentPath().FinalExtension() == ".app";
+  return is_marked ? mode : (mode & ~mode_t{S_IWGRP | S_IWOTH}) | rights;
 }
 
 // Takes the right to write to `entry` from everybody but root, and adds the permission bits
@@ -93,8 +96,8 @@ enum class MovedIn {
   // Files and links, also those that belong to root. But no folder that only root could write to:
   // whoever moves a folder into another one must also be allowed to write to the moved folder.
   kFiles,
-  // Everything, also folders of root. Others can have prepared the whole folder in another place,
-  // and then have moved it here.
+  // Everything, also folders of root. A user can have prepared the whole folder in another place,
+  // and then the user or root has moved it here.
   kEverything,
 };
 
@@ -136,7 +139,7 @@ void Release(const TreeEntry& folder) {
 }
 
 // Returns the paths of all folders from `top` to `place`, and `place` itself.
-std::vector<base::FilePath> GetPathsTo(const base::FilePath& place, const base::FilePath& top) {
+std::vector<base::FilePath> GetPathsTo(const base::FilePath& top, const base::FilePath& place) {
   std::vector<base::FilePath> paths = {place};
   while (paths.back() != top) paths.push_back(paths.back().DirName());
   std::ranges::reverse(paths);
@@ -160,7 +163,7 @@ std::vector<base::FilePath> GetPathsTo(const base::FilePath& place, const base::
 bool ReclaimPath(const base::FilePath& top, const base::FilePath& place, mode_t rights,
                  std::vector<TreeEntry>& quarantined) {
   MovedIn moved_in = MovedIn::kNothing;  // What others can have moved to `here`.
-  for (const base::FilePath& here : GetPathsTo(place, top)) {
+  for (const base::FilePath& here : GetPathsTo(top, place)) {
     std::optional<TreeEntry> entry = WalkTo(here);
     if (!entry) return false;
     if (!S_ISDIR(entry->mode)) {
@@ -195,8 +198,8 @@ std::vector<std::string> NamesInInstallation(const base::FilePath& place) {
 }
 
 // Returns whether a folder is the bundle of a version, or a copy that another process may be about
-// to put in its place, or lies in one of these. `ReclaimVersions` checks what is in the bundle. The
-// staging directory that contains such a copy doesn't count, so that it can be deleted later.
+// to put in its place, or lies in one of these. `ReclaimVersions` checks what is in the bundle. A
+// staging directory itself doesn't count: in quarantine, it would never be deleted.
 bool IsInBundle(const base::FilePath& folder) {
   const std::vector<std::string> names = NamesInInstallation(folder);
   return names.size() > 1 && IsVersion(names[0]) &&
@@ -263,9 +266,11 @@ void ReplaceFile(const TreeEntry& entry, const base::FilePath& place, int64_t& b
   constexpr int64_t kCostOfFile = 1 << 20;
   if (IsInBundle(place.DirName())) return;
   const std::vector<std::string> names = NamesInInstallation(place);
-  // This is no version, but the hourly job would still run the program of such a bundle. And if
-  // somebody has replaced the link "Current" by a folder, installers would run programs in there.
-  if (names.size() > 2 && names[1] == BundleName()) return Delete(entry, place);
+  // If a file lay in the place of a version's bundle, the version could never be installed. Files
+  // in such a bundle are deleted even if their folder isn't a version's: the hourly job would still
+  // run the bundle's program. And if somebody has replaced the link "Current" by a folder,
+  // installers would run programs in there.
+  if (names.size() > 1 && names[1] == BundleName()) return Delete(entry, place);
   // The updater trusts cloud policies if they belong to root. Another user may have changed this
   // file, so it must not become root's. The enterprise companion fetches the policies again.
   if (names.front() == "DeviceManagement") return Delete(entry, place);
@@ -332,8 +337,8 @@ void ReclaimTree(const TreeEntry& entry, const base::FilePath& place, MovedIn ab
     }
   }
   if (!was_open || IsInBundle(place)) return;
-  // If a process was killed while it installed a version, the next installation puts the bundle in
-  // "old" in the place of the version's bundle, without checking it.
+  // If the bundle beside the staging directory is missing or partly deleted, `ReclaimVersions` puts
+  // the one in "old" in its place. Other users may have prepared that one.
   if (place.BaseName().value().starts_with(kStagingPrefix) &&
       !base::DeleteRecursivelyAt(entry.fd.get(), kRestoreDirectory)) {
     return;
@@ -369,9 +374,10 @@ void ReclaimAll(const base::FilePath& library) {
   for (const auto& [place, rights] : GetProtectedPaths(library))
     ReclaimPath(library, place, rights, quarantined);
   const base::FilePath directory = *GetInstallDirectory(scope);
-  // Folders that were open are in quarantine now, so `GetMovedIn` still recognises them.
+  // `ReclaimPath` has put the folders that were open into quarantine, so `GetMovedIn` still
+  // recognises them. Where quarantine doesn't work, they belong to root now, and count as safe.
   MovedIn above = MovedIn::kNothing;
-  for (const base::FilePath& place : GetPathsTo(directory.DirName(), library))
+  for (const base::FilePath& place : GetPathsTo(library, directory.DirName()))
     if (const std::optional<TreeEntry> folder = WalkTo(place)) above = GetMovedIn(*folder, above);
   int64_t bytes_left = 1 << 30;  // The updater's own files need far less.
   if (const std::optional<TreeEntry> entry = WalkTo(directory); entry && S_ISDIR(entry->mode))

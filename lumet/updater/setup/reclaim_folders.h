@@ -5,8 +5,8 @@
 
 namespace updater {
 
-// Makes sure that only root can change what the machine's updater runs and trusts. Also undoes what
-// other users may have done while they could change it. Does nothing in the User scope.
+// Makes sure that only root can change what the machine's updater runs and trusts. Also replaces or
+// deletes files that other users could change until now. Does nothing in the User scope.
 //
 // Why this is necessary: somebody may have run "chown -R" or "chmod -R g+w" on "/Library", or have
 // restored it from a backup in which it belonged to another user. Then this other user can replace
@@ -66,6 +66,10 @@ namespace updater {
 // What the caller may rely on afterwards: only root can replace or change anything in these
 // folders. But the bundles may still contain what others have put there. So the caller must call
 // `ReclaimVersions` before it runs an installed program.
+//
+// The function doesn't undo everything that a hostile user may have done. For example, it keeps the
+// global prefs, in which the user may have registered applications or stopped all updates. The
+// section "Start over" in docs/troubleshooting.md says what to do then.
 //
 // A user who has owned a folder can still mount one more file system there for each `fusermount`
 // that they have stopped half-way. `fusermount` is set-user-id root and mounts file systems for

@@ -196,12 +196,12 @@ bool CanOthersChangeFiles(const base::FilePath& bundle) {
   return !entry || !IsTrueOfTree(*entry, is_final);
 }
 
-// Makes root the owner of the folders in a bundle that `ReclaimFolders` has put into quarantine.
-// The caller must have checked the signature of the bundle.
+// Makes root the owner of the folders in a bundle that `ReclaimFolders` has put into quarantine,
+// and lets everybody enter them. The caller must have checked the signature of the bundle.
 void ReleaseFolders(const base::FilePath& bundle) {
   const auto release = [](const TreeEntry& entry) {
     return entry.owner != TreeEntry::kQuarantine ||
-           fchownat(entry.fd.get(), "", 0, 0, AT_EMPTY_PATH) == 0;
+           (entry.SetStandardMode() && fchownat(entry.fd.get(), "", 0, 0, AT_EMPTY_PATH) == 0);
   };
   const std::optional<TreeEntry> entry = WalkTo(bundle);
   PLOG_IF(ERROR, !entry || !IsTrueOfTree(*entry, release)) << "Cannot take over " << bundle;
@@ -397,11 +397,17 @@ int ReclaimVersions(UpdaterScope scope) {
   int result = 0;
   for (const base::FilePath& version : versions) {
     const base::FilePath bundle = version.Append(GetUpdaterAppBundlePath(scope)->BaseName());
-    if (!MayOthersHaveChanged(bundle)) continue;
+    const auto needs_check = [&] {
+      // If a process was killed while it replaced the bundle, the bundle may be partly deleted.
+      // Then its signature isn't valid, and the version would be deleted below.
+      FinishInterruptedReplacement(bundle);
+      return MayOthersHaveChanged(bundle);
+    };
+    if (!needs_check()) continue;
     // Another process may have replaced the bundle while this one waited for the lock, and may
     // already run programs from the new bundle. So this process must not replace it again.
     const base::ScopedFD lock = LockRepairs();
-    if (!MayOthersHaveChanged(bundle)) continue;
+    if (!needs_check()) continue;
     // This must come before the signature is checked. Otherwise others could change a file after
     // the check, and then close it.
     const bool needs_copy = CanOthersChangeFiles(bundle);

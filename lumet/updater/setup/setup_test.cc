@@ -397,6 +397,54 @@ TEST_P(SetupTest, TakesNoMoreThanWasOpen) {
   }
 }
 
+// Somebody has changed only the modes of folders, so that a group can write to them, and nobody
+// else can enter them.
+TEST_P(SetupTest, LetsEverybodyEnterTheBundleAgain) {
+  if (!IsSystem()) return;  // In the User scope, only the user runs the updater.
+  const base::FilePath package = machine->MakeBundle("10.0");
+  ASSERT_EQ(Run(package, "--install"), 0);
+  const base::FilePath library = machine->LibraryPath("");
+  ASSERT_EQ(machine
+                ->Run({"/usr/bin/find", library.value(), "-type", "d", "-exec", "chmod", "2770",
+                       "{}", "+"})
+                .exit_code,
+            0);
+  EXPECT_EQ(Run(package, "--test"), 0);
+  for (const base::FilePath& program :
+       {machine->Current().Append(kProgram),
+        library.Append("Tarvel/TarvelBrowserUpdate/TarvelBrowserUpdate.bundle/Contents/Helpers/"
+                       "vdadmin")}) {
+    // `setpriv`, which changes the user, keeps root's right to enter any folder until it has
+    // started a program. So `env` starts `test`.
+    EXPECT_EQ(machine->Run({"/usr/bin/env", "test", "-x", program.value()}, ScratchMachine::kNobody)
+                  .exit_code,
+              0)
+        << program;
+  }
+}
+
+// On some file systems, a bundle can only be replaced if the old one is deleted first. A process
+// was killed while it did that, and has left the new bundle in "old".
+TEST_P(SetupTest, FinishesAnInterruptedReplacementBeforeItChecksTheBundle) {
+  if (!IsSystem()) return;  // In the User scope, no bundle is checked.
+  const base::FilePath package = machine->MakeBundle("10.0");
+  const std::string interrupt =
+      R"(cd "$0"; mkdir -pm 700 .tarvel-install-1/bundle .tarvel-install-1/old
+         cp -a TarvelBrowserUpdater.app .tarvel-install-1/old; rm -r "$1"
+         chown "$2" TarvelBrowserUpdater.app; chmod 1700 TarvelBrowserUpdater.app)";
+  // The process was killed during a recovery, or while it repaired a bundle that had been open.
+  for (const char* const owner : {"0", "65535"}) {
+    SCOPED_TRACE(owner);
+    ASSERT_EQ(Run(package, "--install"), 0);
+    const base::FilePath version = machine->InstallPath("10.0");
+    ASSERT_EQ(
+        machine->Run({"/bin/sh", "-ec", interrupt, version.value(), kProgram, owner}).exit_code, 0);
+    EXPECT_EQ(Run(package, "--test"), 0);
+    EXPECT_EQ(Run(version, "--test"), 0);
+    EXPECT_EQ(ModeOf(version.Append(kLauncher)), 04755u);
+  }
+}
+
 // A user may still have a file open for writing that belongs to root by now. If the user could move
 // files into a bundle, this file can be one of the bundle's programs.
 TEST_P(SetupTest, KeepsNoFileThatSomebodyMayStillChange) {
@@ -416,7 +464,7 @@ TEST_P(SetupTest, KeepsNoFileThatSomebodyMayStillChange) {
   }
 }
 
-// A user has put their own programs wherever they could, and root has opened different folders.
+// Root has opened a folder, and a user has put a program of their own in there.
 TEST_P(SetupTest, RunsNothingThatLayInAnOpenFolder) {
   if (!IsSystem()) return;  // In the User scope, everything belongs to the user.
   const base::FilePath package = machine->MakeBundle("10.0");
@@ -452,7 +500,7 @@ TEST_P(SetupTest, RunsNothingThatLayInAnOpenFolder) {
   EXPECT_EQ(machine->InstalledVersions(), Versions());
 
   // The user has prepared the folder of the next version, as if a process had been killed while it
-  // installed this version. The link must not take the place of the version's bundle.
+  // installed this version. The link in "old" must not take the place of the version's bundle.
   machine->PublishUpdater("11.0");
   for (const char* const lost_right : {"sys_time", "dac_override"}) {
     SCOPED_TRACE(lost_right);
