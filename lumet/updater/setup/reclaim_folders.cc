@@ -96,8 +96,8 @@ enum class MovedIn {
   // Files and links, also those that belong to root. But no folder that only root could write to:
   // whoever moves a folder into another one must also be allowed to write to the moved folder.
   kFiles,
-  // Everything, also folders of root. A user can have prepared the whole folder in another place,
-  // and then the user or root has moved it here.
+  // Everything, also folders of root. The whole folder may come from another place, where a user
+  // has prepared it.
   kEverything,
 };
 
@@ -266,10 +266,10 @@ void ReplaceFile(const TreeEntry& entry, const base::FilePath& place, int64_t& b
   constexpr int64_t kCostOfFile = 1 << 20;
   if (IsInBundle(place.DirName())) return;
   const std::vector<std::string> names = NamesInInstallation(place);
-  // If a file lay in the place of a version's bundle, the version could never be installed. Files
-  // in such a bundle are deleted even if their folder isn't a version's: the hourly job would still
-  // run the bundle's program. And if somebody has replaced the link "Current" by a folder,
-  // installers would run programs in there.
+  // A file in the place of a version's bundle would keep the version from being installed. And
+  // programs in a bundle are run even if it doesn't lie in the directory of a version: the hourly
+  // job also looks into a folder "1x", for example, and installers look into "Current", even if
+  // somebody has replaced this link by a folder.
   if (names.size() > 1 && names[1] == BundleName()) return Delete(entry, place);
   // The updater trusts cloud policies if they belong to root. Another user may have changed this
   // file, so it must not become root's. The enterprise companion fetches the policies again.
@@ -337,8 +337,8 @@ void ReclaimTree(const TreeEntry& entry, const base::FilePath& place, MovedIn ab
     }
   }
   if (!was_open || IsInBundle(place)) return;
-  // If the bundle beside the staging directory is missing or partly deleted, `ReclaimVersions` puts
-  // the one in "old" in its place. Other users may have prepared that one.
+  // Deletes "old", since other users may have prepared the bundle in it. `ReclaimVersions` would
+  // put that bundle in the place of a version's bundle that is missing or partly deleted.
   if (place.BaseName().value().starts_with(kStagingPrefix) &&
       !base::DeleteRecursivelyAt(entry.fd.get(), kRestoreDirectory)) {
     return;

@@ -397,17 +397,15 @@ int ReclaimVersions(UpdaterScope scope) {
   int result = 0;
   for (const base::FilePath& version : versions) {
     const base::FilePath bundle = version.Append(GetUpdaterAppBundlePath(scope)->BaseName());
-    const auto needs_check = [&] {
-      // If a process was killed while it replaced the bundle, the bundle may be partly deleted.
-      // Then its signature isn't valid, and the version would be deleted below.
-      FinishInterruptedReplacement(bundle);
-      return MayOthersHaveChanged(bundle);
-    };
-    if (!needs_check()) continue;
+    // If a process was killed while it replaced the bundle, the bundle may be partly deleted.
+    FinishInterruptedReplacement(bundle);
+    if (!MayOthersHaveChanged(bundle)) continue;
     // Another process may have replaced the bundle while this one waited for the lock, and may
-    // already run programs from the new bundle. So this process must not replace it again.
+    // already run programs from the new bundle. So this process must not replace it again. The
+    // other process may also have been killed while it replaced the bundle.
     const base::ScopedFD lock = LockRepairs();
-    if (!needs_check()) continue;
+    FinishInterruptedReplacement(bundle);
+    if (!MayOthersHaveChanged(bundle)) continue;
     // This must come before the signature is checked. Otherwise others could change a file after
     // the check, and then close it.
     const bool needs_copy = CanOthersChangeFiles(bundle);

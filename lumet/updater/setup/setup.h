@@ -31,7 +31,7 @@
 // Administrators and other programs can damage an installation:
 //
 //   ReclaimFolders,        Make sure that root runs nothing that other users could have changed.
-//   Each ReclaimVersions        process of the machine's updater calls both when it starts.
+//   ReclaimVersions        Each process of the machine's updater calls both when it starts.
 //   RepairVersion,         Restore what is missing or can't be used any more.
 //   RepairWakeJob
 //   InstallAfresh,         Install this version even if the installation is damaged, and delete
@@ -67,14 +67,13 @@ int DoSetup(UpdaterScope scope);
 // sequence.
 void InstallCandidate(UpdaterScope scope, base::OnceCallback<void(int)> callback);
 
-// If a process was killed while it replaced the bundle of an installed version, makes sure that the
-// bundle is whole again.
-//
-// Then repairs each installed bundle that users other than root may have changed, or still can, for
+// Repairs each installed bundle that users other than root may have changed, or still can, for
 // example after a "chown -R". If the bundle's signature isn't valid, the version is deleted, and
 // the log says so. Otherwise root becomes the owner of the folders that `ReclaimFolders` has put
 // into quarantine. If others may also have files of the bundle open, a copy that belongs to root
 // replaces the bundle. Does nothing in the User scope.
+//
+// Before that, finishes the replacement of a bundle if a process was killed in the middle of it.
 //
 // Each process of the machine's updater has to call this after `ReclaimFolders`, and before it runs
 // an installed program. It must not go on after an error:

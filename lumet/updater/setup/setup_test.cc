@@ -414,11 +414,9 @@ TEST_P(SetupTest, LetsEverybodyEnterTheBundleAgain) {
        {machine->Current().Append(kProgram),
         library.Append("Tarvel/TarvelBrowserUpdate/TarvelBrowserUpdate.bundle/Contents/Helpers/"
                        "vdadmin")}) {
-    // `setpriv`, which changes the user, keeps root's right to enter any folder until it has
-    // started a program. So `env` starts `test`.
-    EXPECT_EQ(machine->Run({"/usr/bin/env", "test", "-x", program.value()}, ScratchMachine::kNobody)
-                  .exit_code,
-              0)
+    EXPECT_EQ(
+        machine->Run({"/usr/bin/test", "-x", program.value()}, ScratchMachine::kNobody).exit_code,
+        0)
         << program;
   }
 }
@@ -430,9 +428,9 @@ TEST_P(SetupTest, FinishesAnInterruptedReplacementBeforeItChecksTheBundle) {
   const base::FilePath package = machine->MakeBundle("10.0");
   const std::string interrupt =
       R"(cd "$0"; mkdir -pm 700 .tarvel-install-1/bundle .tarvel-install-1/old
-         cp -a TarvelBrowserUpdater.app .tarvel-install-1/old; rm -r "$1"
+         cp -a TarvelBrowserUpdater.app .tarvel-install-1/old; rm "$1"
          chown "$2" TarvelBrowserUpdater.app; chmod 1700 TarvelBrowserUpdater.app)";
-  // The process was killed during a recovery, or while it repaired a bundle that had been open.
+  // The old bundle is root's during a recovery, and in quarantine (65535) during a repair.
   for (const char* const owner : {"0", "65535"}) {
     SCOPED_TRACE(owner);
     ASSERT_EQ(Run(package, "--install"), 0);
