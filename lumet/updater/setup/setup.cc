@@ -397,12 +397,13 @@ int ReclaimVersions(UpdaterScope scope) {
   int result = 0;
   for (const base::FilePath& version : versions) {
     const base::FilePath bundle = version.Append(GetUpdaterAppBundlePath(scope)->BaseName());
-    // If a process was killed while it replaced the bundle, the bundle may be partly deleted.
-    FinishInterruptedReplacement(bundle);
+    // If a process was killed while it replaced the bundle, the bundle may be partly deleted, and
+    // has to be replaced first. If others could change the bundle, this needs the lock. Otherwise
+    // another process could check the bundle in the meantime, and delete the version.
+    if (!MayOthersHaveChanged(bundle)) FinishInterruptedReplacement(bundle);
     if (!MayOthersHaveChanged(bundle)) continue;
     // Another process may have replaced the bundle while this one waited for the lock, and may
-    // already run programs from the new bundle. So this process must not replace it again. The
-    // other process may also have been killed while it replaced the bundle.
+    // already run programs from the new bundle. So this process must not replace it again.
     const base::ScopedFD lock = LockRepairs();
     FinishInterruptedReplacement(bundle);
     if (!MayOthersHaveChanged(bundle)) continue;

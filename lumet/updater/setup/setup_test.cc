@@ -437,7 +437,10 @@ TEST_P(SetupTest, FinishesAnInterruptedReplacementBeforeItChecksTheBundle) {
     const base::FilePath version = machine->InstallPath("10.0");
     ASSERT_EQ(
         machine->Run({"/bin/sh", "-ec", interrupt, version.value(), kProgram, owner}).exit_code, 0);
-    EXPECT_EQ(Run(package, "--test"), 0);
+    std::vector<ScratchMachine::Running> processes(4);
+    for (auto& process : processes)
+      process = machine->Start(machine->UpdaterCommand(package, {"--test"}));
+    for (const auto& process : processes) EXPECT_EQ(ScratchMachine::Finish(process).exit_code, 0);
     EXPECT_EQ(Run(version, "--test"), 0);
     EXPECT_EQ(ModeOf(version.Append(kLauncher)), 04755u);
   }
