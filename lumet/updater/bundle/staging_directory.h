@@ -36,7 +36,7 @@ inline constexpr std::string_view kStagingPrefix = ".tarvel-install-";
 inline constexpr char kCopyName[] = "bundle";
 inline constexpr char kRestoreDirectory[] = "old";
 // The mode that the old bundle "A.app" gets just before it is deleted. No other program gives this
-// mode to a bundle, so it shows that "A.app" may be partly deleted.
+// mode to a bundle. So a bundle with this mode may be partly deleted.
 inline constexpr mode_t kModeOfPartlyDeleted = 01700;
 
 // Creates a staging directory in `parent`, and sets `*name` to its name. Returns a file descriptor

@@ -48,8 +48,8 @@ base::FilePath TargetOf(int directory, const base::FilePath& name) {
 }
 
 // Returns the permission bits of `entry`, without the right of others than its owner to write, and
-// with the bits `rights`. Keeps the mode that marks a partly deleted bundle. Other folders can have
-// this mode, too, but only the names of bundles end with ".app".
+// with the bits `rights`. But a bundle, whose name ends with ".app", keeps the mode
+// `kModeOfPartlyDeleted`, since this mode marks the bundle as partly deleted.
 mode_t RestrictedModeOf(const TreeEntry& entry, mode_t rights) {
   const mode_t mode = entry.mode & 07777;
   const bool is_marked =
@@ -96,8 +96,8 @@ enum class MovedIn {
   // Files and links, also those that belong to root. But no folder that only root could write to:
   // whoever moves a folder into another one must also be allowed to write to the moved folder.
   kFiles,
-  // Everything, also folders of root. The whole folder may come from another place, where a user
-  // has prepared it.
+  // Files, links and folders, also those that belong to root. The updater's folder belonged to a
+  // user, or a user can have prepared it in another place, with everything in it.
   kEverything,
 };
 
@@ -197,9 +197,12 @@ std::vector<std::string> NamesInInstallation(const base::FilePath& place) {
   return relative.SplitComponents();
 }
 
-// Returns whether a folder is the bundle of a version, or a copy that another process may be about
-// to put in its place, or lies in one of these. `ReclaimVersions` checks what is in the bundle. A
-// staging directory itself doesn't count: in quarantine, it would never be deleted.
+// Returns whether `folder` is the bundle of a version, or lies in such a bundle. `ReclaimVersions`
+// checks these bundles later.
+//
+// Also returns true for the folders in a staging directory, since another process may be about to
+// put a copy from there in the place of the bundle. Returns false for the staging directory itself:
+// if it stayed in quarantine, no process would ever delete it.
 bool IsInBundle(const base::FilePath& folder) {
   const std::vector<std::string> names = NamesInInstallation(folder);
   return names.size() > 1 && IsVersion(names[0]) &&
@@ -266,10 +269,13 @@ void ReplaceFile(const TreeEntry& entry, const base::FilePath& place, int64_t& b
   constexpr int64_t kCostOfFile = 1 << 20;
   if (IsInBundle(place.DirName())) return;
   const std::vector<std::string> names = NamesInInstallation(place);
-  // A file in the place of a version's bundle would keep the version from being installed. And
-  // programs in a bundle are run even if it doesn't lie in the directory of a version: the hourly
-  // job also looks into a folder "1x", for example, and installers look into "Current", even if
-  // somebody has replaced this link by a folder.
+  // Deletes the file in two cases:
+  // - It has the name of a version's bundle. The version couldn't be installed, since its bundle
+  //   has to be a folder.
+  // - It lies in a bundle that doesn't belong to a version. Nobody checks the signature of such a
+  //   bundle, but root could run its programs. The hourly job also looks for programs in a folder
+  //   with a name like "1x". Installers look for programs in "Current", and somebody may have
+  //   replaced this link by a folder.
   if (names.size() > 1 && names[1] == BundleName()) return Delete(entry, place);
   // The updater trusts cloud policies if they belong to root. Another user may have changed this
   // file, so it must not become root's. The enterprise companion fetches the policies again.
@@ -337,8 +343,9 @@ void ReclaimTree(const TreeEntry& entry, const base::FilePath& place, MovedIn ab
     }
   }
   if (!was_open || IsInBundle(place)) return;
-  // Deletes "old", since other users may have prepared the bundle in it. `ReclaimVersions` would
-  // put that bundle in the place of a version's bundle that is missing or partly deleted.
+  // A staging directory can contain a bundle in the folder "old". If the version's own bundle is
+  // missing or partly deleted, `ReclaimVersions` would install the bundle from "old" instead. Other
+  // users may have prepared that bundle, so "old" is deleted.
   if (place.BaseName().value().starts_with(kStagingPrefix) &&
       !base::DeleteRecursivelyAt(entry.fd.get(), kRestoreDirectory)) {
     return;
@@ -375,7 +382,8 @@ void ReclaimAll(const base::FilePath& library) {
     ReclaimPath(library, place, rights, quarantined);
   const base::FilePath directory = *GetInstallDirectory(scope);
   // `ReclaimPath` has put the folders that were open into quarantine, so `GetMovedIn` still
-  // recognises them. Where quarantine doesn't work, they belong to root now, and count as safe.
+  // recognises these folders. Where quarantine doesn't work, these folders belong to root now, and
+  // `GetMovedIn` regards them as safe.
   MovedIn above = MovedIn::kNothing;
   for (const base::FilePath& place : GetPathsTo(library, directory.DirName()))
     if (const std::optional<TreeEntry> folder = WalkTo(place)) above = GetMovedIn(*folder, above);

@@ -69,7 +69,7 @@ namespace updater {
 //
 // The function doesn't undo everything that a hostile user may have done. For example, it keeps the
 // global prefs, in which the user may have registered applications or stopped all updates. The
-// section "Start over" in docs/troubleshooting.md says what to do then.
+// section "Start over" in docs/troubleshooting.md says what to do after such an attack.
 //
 // A user who has owned a folder can still mount one more file system there for each `fusermount`
 // that they have stopped half-way. `fusermount` is set-user-id root and mounts file systems for

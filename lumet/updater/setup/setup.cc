@@ -196,8 +196,8 @@ bool CanOthersChangeFiles(const base::FilePath& bundle) {
   return !entry || !IsTrueOfTree(*entry, is_final);
 }
 
-// Makes root the owner of the folders in a bundle that `ReclaimFolders` has put into quarantine,
-// and lets everybody enter them. The caller must have checked the signature of the bundle.
+// `ReclaimFolders` may have put folders of a bundle into quarantine. Makes root the owner of these
+// folders, and lets everybody enter them. The caller must have checked the bundle's signature.
 void ReleaseFolders(const base::FilePath& bundle) {
   const auto release = [](const TreeEntry& entry) {
     return entry.owner != TreeEntry::kQuarantine ||
@@ -397,9 +397,12 @@ int ReclaimVersions(UpdaterScope scope) {
   int result = 0;
   for (const base::FilePath& version : versions) {
     const base::FilePath bundle = version.Append(GetUpdaterAppBundlePath(scope)->BaseName());
-    // If a process was killed while it replaced the bundle, the bundle may be partly deleted, and
-    // has to be replaced first. If others could change the bundle, this needs the lock. Otherwise
-    // another process could check the bundle in the meantime, and delete the version.
+    // If a process was killed while it replaced the bundle, the bundle may be partly deleted.
+    // `FinishInterruptedReplacement` then restores it.
+    //
+    // If other users could change the bundle, this process restores it only after `LockRepairs`.
+    // Otherwise another process could check the signature before the bundle is complete, and would
+    // delete the version.
     if (!MayOthersHaveChanged(bundle)) FinishInterruptedReplacement(bundle);
     if (!MayOthersHaveChanged(bundle)) continue;
     // Another process may have replaced the bundle while this one waited for the lock, and may

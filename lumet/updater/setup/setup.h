@@ -73,7 +73,7 @@ void InstallCandidate(UpdaterScope scope, base::OnceCallback<void(int)> callback
 // into quarantine. If others may also have files of the bundle open, a copy that belongs to root
 // replaces the bundle. Does nothing in the User scope.
 //
-// Before that, finishes the replacement of a bundle if a process was killed in the middle of it.
+// If a process was killed while it replaced a bundle, the function first finishes that replacement.
 //
 // Each process of the machine's updater has to call this after `ReclaimFolders`, and before it runs
 // an installed program. It must not go on after an error:

@@ -397,8 +397,8 @@ TEST_P(SetupTest, TakesNoMoreThanWasOpen) {
   }
 }
 
-// Somebody has changed only the modes of folders, so that a group can write to them, and nobody
-// else can enter them.
+// Somebody has changed only the modes of the folders: a group can write to the folders, and other
+// users can't enter them.
 TEST_P(SetupTest, LetsEverybodyEnterTheBundleAgain) {
   if (!IsSystem()) return;  // In the User scope, only the user runs the updater.
   const base::FilePath package = machine->MakeBundle("10.0");
@@ -421,8 +421,9 @@ TEST_P(SetupTest, LetsEverybodyEnterTheBundleAgain) {
   }
 }
 
-// On some file systems, a bundle can only be replaced if the old one is deleted first. A process
-// was killed while it did that, and has left the new bundle in "old".
+// On some file systems, the old bundle must be deleted before the new one can take its place. Here,
+// a process was killed while it deleted the old bundle. The new bundle is still in the folder "old"
+// of the staging directory.
 TEST_P(SetupTest, FinishesAnInterruptedReplacementBeforeItChecksTheBundle) {
   if (!IsSystem()) return;  // In the User scope, no bundle is checked.
   const base::FilePath package = machine->MakeBundle("10.0");
@@ -430,13 +431,15 @@ TEST_P(SetupTest, FinishesAnInterruptedReplacementBeforeItChecksTheBundle) {
       R"(cd "$0"; mkdir -pm 700 .tarvel-install-1/bundle .tarvel-install-1/old
          cp -a TarvelBrowserUpdater.app .tarvel-install-1/old; rm "$1"
          chown "$2" TarvelBrowserUpdater.app; chmod 1700 TarvelBrowserUpdater.app)";
-  // The old bundle is root's during a recovery, and in quarantine (65535) during a repair.
+  // During a recovery, the old bundle belongs to root. During a repair, it is in quarantine, and
+  // belongs to the user id 65535.
   for (const char* const owner : {"0", "65535"}) {
     SCOPED_TRACE(owner);
     ASSERT_EQ(Run(package, "--install"), 0);
     const base::FilePath version = machine->InstallPath("10.0");
     ASSERT_EQ(
         machine->Run({"/bin/sh", "-ec", interrupt, version.value(), kProgram, owner}).exit_code, 0);
+    // While one of these processes restores the bundle, the others must not delete the version.
     std::vector<ScratchMachine::Running> processes(4);
     for (auto& process : processes)
       process = machine->Start(machine->UpdaterCommand(package, {"--test"}));
@@ -465,7 +468,7 @@ TEST_P(SetupTest, KeepsNoFileThatSomebodyMayStillChange) {
   }
 }
 
-// Root has opened a folder, and a user has put a program of their own in there.
+// Root has let other users write to a folder, and one of them has put a program there.
 TEST_P(SetupTest, RunsNothingThatLayInAnOpenFolder) {
   if (!IsSystem()) return;  // In the User scope, everything belongs to the user.
   const base::FilePath package = machine->MakeBundle("10.0");

@@ -123,8 +123,8 @@ class ScratchMachine {
   std::vector<pid_t> Processes() const;
   // Returns the target of a symbolic link in /proc/`process`, for example "exe" or "fd/3", or an
   // empty string if the link can't be read. If root calls this function, it can read the links of
-  // the processes of root and "nobody". In a container, it can't read those of set-user-id programs
-  // that "nobody" has started.
+  // the processes of root and "nobody". There is one exception: in a container, root can't read the
+  // links of a set-user-id program that "nobody" has started.
   static std::string ReadProcessLink(pid_t process, const std::string& name);
   // Waits until the machine has no processes. Returns false if there are still some after five
   // minutes.
